@@ -230,6 +230,28 @@ TEST(Models, getTheirPapersFromTheirPrinters)
                 HasSubstr("is no Canon imagePROGRAF PRO-4100; it calls itself PRO-2000"));
 }
 
+// HP's printers print with papers that others have listed before.
+TEST(Models, areRecognisedThoughTheirPapersAreKnown)
+{
+    KITDATA kit;
+    constexpr unsigned port = 8085;
+    kit.set("hplfpsdk", R"({"port": )" + std::to_string(port) + "}");
+    NETWORK network;
+    SCRIPTEDPRINTER printer(network);
+    printer.onConnection(print_port, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+    printer.onConnection(port, [](PRINTERCONNECTION& peer) {
+        if (peer.readThrough("\n") == "samplePrinterConfiguration.xml\n")
+            peer.write("<Current_Printer_Configuration><Product_Name>HP DesignJet Z9 24in</Product_Name>"
+                       "</Current_Printer_Configuration>");
+    });
+    INSTALLATION server;
+    server.addStandIns();
+    server.start();
+    EXPECT_THAT(ADDEDPRINTER(server, "Z6", {.address = printer.address}).said,
+                HasSubstr("is no HP DesignJet Z6 24in; it calls itself HP DesignJet Z9 24in"));
+    EXPECT_TRUE(ADDEDPRINTER(server, "Z9", {.address = printer.address}).added());
+}
+
 // Whoever adds a printer that lists its papers itself hears why they don't come.
 TEST(Models, waitForABusyPrinterAndTellWhatIsWrongWithAnAddress)
 {

@@ -99,19 +99,47 @@ TEST_F(Printers, nothingIsAddedWhenAStepFails)
     server.start();
     const std::string before = allItems();
     const struct {
-        const char *arguments, *said;
+        std::string arguments;
+        const char* said;
     } cases[] = {
         {"A heron.so", "The Heron kit is missing"},
         {"A 140", "\n    Heron 1400\n"},  // among the names that are like it
         {"A 1300 ipp://192.0.2.1", "Printers aren't reached by ipp"},
         {"A heron.so --colours extended", "cmyk | rgb | grey | black | ncolour"},
         {"A drv-epson-sc-p9500 --set 'Cutter Control=Perhaps'", "it can be"},
-        {"SC-P9000 drv-epson-sc-p9500", "another item named"},
+        {"SC-P9000 drv-epson-sc-p9500", "another printer named \"SC-P9000\""},
+        {"A 1300 192.168.300.1", "Printers aren't reached at \"192.168.300.1\""},
+        {"A 1300 'my printer'", "Printers aren't reached at \"my printer\""},
+        {"A 1300 127.0.0.1:" + std::to_string(server.port), "is an input of this server"},
     };
     for (const auto& c : cases) {
-        EXPECT_THAT(server.client(std::string("addprinter ") + c.arguments), HasSubstr(c.said));
+        EXPECT_THAT(server.client("addprinter " + c.arguments), HasSubstr(c.said));
         EXPECT_EQ(allItems(), before) << c.arguments;
     }
+}
+
+// It waits for the printer's papers until the user has enough.
+TEST_F(Printers, nothingIsAddedWhenTheUserBreaksItOff)
+{
+    const std::string before = allItems(), client = (server.root / "bin/kxclient").string();
+    EXPECT_NE(std::system(("timeout -s INT 60 " + client +
+                           " addprinter A PRO-2000 127.0.0.1:9 & client=$!; "
+                           "until " +
+                           client +
+                           " items media | grep -q 'A$'; do sleep 0.1; done; "
+                           "kill -INT $client; wait $client")
+                              .c_str()),
+              0);
+    EXPECT_TRUE(waitUntil([&] { return allItems() == before; })) << allItems();
+}
+
+TEST_F(Printers, aPageThatBecomesFilmsIsNotCalledPrinted)
+{
+    const ADDEDPRINTER printer(server, "heron", {.resolution = "8"});
+    server.client("set pagesetup " + printer.name + " options2+=" + std::to_string(OPTION2_SCREENPRINT));
+    const PRINTOUT out = printer.printDocument();
+    EXPECT_THAT(out.messages, HasSubstr("page is split into films"));
+    EXPECT_THAT(out.messages, testing::Not(HasSubstr("page is printed")));
 }
 
 TEST_F(Printers, rgbAndGreyOfADocumentArriveAsTheyAre)
@@ -196,6 +224,13 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
         EXPECT_THAT(server.client("set " + item + ' ' + c.change), HasSubstr(c.said)) << c.change;
         EXPECT_EQ(server.client("show --all " + item), before) << c.change;
     }
+    const std::string destination = "settings destination " + printer.name, folder = server.client(destination);
+    EXPECT_THAT(server.client(destination + " Folder=/etc"), HasSubstr("allowed_directories"));
+    const ADDEDPRINTER newer(server, "heron");
+    for (const char* const overlapping : {"", "/below"})
+        EXPECT_THAT(server.client(destination + " Folder=drop/" + newer.name + overlapping),
+                    HasSubstr("The hot folder of " + newer.name));
+    EXPECT_EQ(server.client(destination), folder);
     EXPECT_EQ(server.client("set media Gone dot_shape=1"), "") << "its profile was deleted later";
     EXPECT_EQ(server.client("set pagesetup " + printer.name + " copies=999 intent=3"), "");
 }
@@ -340,7 +375,13 @@ TEST_F(Printers, foldersLieOnlyWhereTheConfigurationAllows)
         const auto refused = [&] { return server.log().find("allowed_directories", logged) != std::string::npos; };
         server.client("set pagesetup " + printer.name + " drop_folder=" + c.folder + "/in");
         ASSERT_TRUE(waitUntil([&] { return refused() || fs::exists(real / "in"); })) << c.folder;
-        server.client("settings destination " + printer.name + " Folder=" + c.folder + "/out");
+        const std::string folder = c.folder + "/out";
+        EXPECT_THAT(server.client("settings destination " + printer.name + " Folder=" + folder),
+                    HasSubstr(c.allowed ? "Folder is now" : "allowed_directories"));
+        // A job looks again, since the settings can be older than the configuration.
+        server.client("set 26 '" + printer.name +
+                      R"( folder' 'gadgets=[{"kind": 7, "id": 1, "label": "Folder", "text_value": ")" + folder +
+                      "\"}]'");
         std::ofstream(server.root / "page.ps") << ADDEDPRINTER::small_page;
         EXPECT_THAT(server.client("print --to " + printer.name + " " + (server.root / "page.ps").string()),
                     HasSubstr(c.allowed ? "is printed" : "etc/kx.conf"))

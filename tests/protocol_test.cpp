@@ -152,6 +152,9 @@ std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
         {KXLP_PUT_BOOKFILTER_CUSTOM_DATA, {about(books), pages}, TYPE_USERGUI},
         {KXLP_TEST_BOOKFILTER, {about(books)}, TYPE_PATHENTRY},
 
+        {KXLP_BEGIN_TRIAL, {nothing}},
+        {KXLP_END_TRIAL, {value(1)}},
+
         {KXLP_POLL_INPUT, {about(source)}},
         {KXLP_POLL_BOOKFILTER, {about(books)}},
         {KXLP_LOCK_POLLING, {value(1)}},

@@ -245,8 +245,9 @@ TEST(Strangers, useUpNothingThatOthersNeed)
              const DESTINATION folder = shop.get<TYPE_DESTINATION>("Folder");
              shop.change<TYPE_DESTINATION>("Folder", [&](DESTINATION& destination) {
                  destination.plugin_file_name = "rawsocket.so";
-                 destination.address = "127.0.0.1:" + std::to_string(raw_port);
+                 destination.address = "127.0.0.1:" + std::to_string(shop.port + 8);
              });
+             shop.publish("Circle", INPUT_TCP, shop.port + 8);
              shop.submit("Model", "in a circle", page);
              EXPECT_TRUE(waitUntil([&] { return shop.log().find("is an input of this server") != std::string::npos; }));
              shop.connection->ask(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>({shop.ids(QUEUE_PRINT)})});

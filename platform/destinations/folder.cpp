@@ -113,5 +113,7 @@ std::optional<USERGUI> DestinationGetCustomData(int item_id)
 
 int DestinationPutCustomData(int item_id, const USERGUI& settings)
 {
+    const std::string folder = optionText(&settings, FOLDER);
+    if (!folder.empty() && allowedPath(folder).empty()) return -1;
     return KXOutputDriverPutCustomData(item_id, settings);
 }

@@ -27,6 +27,7 @@ using namespace std::chrono_literals;
 constexpr int usual_screening = 7;
 // A printer that is busy is asked for its papers again after a minute.
 constexpr auto time_to_answer = 20s, time_for_next_paper = 90s, time_between_news = 10s;
+constexpr auto time_for_first_status = 10s;  // of a printer that takes connections; some never give any
 
 struct RESOLUTION {
     double x = 0, y = 0;
@@ -170,34 +171,36 @@ RESOLUTION listedResolution(const OUTPUTDRIVERINFO& driver, RESOLUTION wanted)
 
 // ---- the items
 
-// Items of one name, which are removed again unless they are kept.
+// Items of one name. The server removes them again unless they are kept, also when the user ends this program.
 class NEWITEMS {
 public:
-    NEWITEMS(SERVERCONNECTION& server, std::string name) : server_(server), name_(std::move(name)) {}
+    NEWITEMS(SERVERCONNECTION& server, std::string name) : server_(server), name_(std::move(name))
+    {
+        server_.ask(KXLP_BEGIN_TRIAL);
+    }
     NEWITEMS(const NEWITEMS&) = delete;
     ~NEWITEMS()
     {
-        for (; !ids_.empty(); ids_.pop_back()) {
-            try {
-                server_.ask(KXLP_DELETE_ITEM, one<TYPE_DBREQUEST>({.id = ids_.back()}));
-            } catch (const SERVERERROR& error) {
-                std::fprintf(stderr, "kxclient: item %d stays behind: %s\n", ids_.back(), error.what());
-            }
+        try {
+            if (!kept_) server_.ask(KXLP_END_TRIAL, one<TYPE_DBREQUEST>({.value = 0}));
+        } catch (const SERVERERROR&) {  // the connection has ended, and the trial with it
         }
     }
 
     template <unsigned Type> DBASEFILEINFO add(ItemOf<Type> item, const char* suffix = "")
     {
-        DBASEFILEINFO info = storeNew(server_, name_ + suffix, PACKETITEM::make<Type>(std::move(item)));
-        ids_.push_back(info.id);
-        return info;
+        return storeNew(server_, name_ + suffix, PACKETITEM::make<Type>(std::move(item)));
     }
-    void keep() { ids_.clear(); }
+    void keep()
+    {
+        server_.ask(KXLP_END_TRIAL, one<TYPE_DBREQUEST>({.value = 1}));
+        kept_ = true;
+    }
 
 private:
     SERVERCONNECTION& server_;
     const std::string name_;
-    std::vector<int> ids_;
+    bool kept_ = false;
 };
 
 DESTINATION destinationFor(SERVERCONNECTION& server, NEWITEMS& items, const std::string& address)
@@ -438,13 +441,13 @@ struct NEWPRINTER {
     bool monitored = false;
 };
 
-// What the printer has told of itself so far. Another model than the named one is refused.
-PRINTERSTATUS statusOfRightModel(SERVERCONNECTION& server, const CHOSENDRIVER& driver, const WISHES& wishes,
-                                 const NEWPRINTER& items)
+// What the printer has told of itself, if it has by now. Another model than the named one is refused.
+std::optional<PRINTERSTATUS> statusOfRightModel(SERVERCONNECTION& server, const CHOSENDRIVER& driver,
+                                                const WISHES& wishes, const NEWPRINTER& items)
 {
     const std::vector<PRINTERSTATUS> told =
         server.askForAll<TYPE_PRINTERSTATUS>(KXLP_GET_PRINTER_STATUS, one<TYPE_DBREQUEST>({.id = items.printer.id}));
-    if (told.empty()) return {};
+    if (told.empty()) return std::nullopt;
     if (driver.model && !told[0].model.empty() && !isNameOf(told[0].model, *driver.model, driver.info))
         throw SERVERERROR("Nothing was added. The printer at " + wishes.address + " is no " + driver.model->name +
                           "; it calls itself " + plain(told[0].model));
@@ -527,7 +530,8 @@ std::optional<std::string> numberWithPapers(SERVERCONNECTION& server, int media_
     for (bool told = false;; std::this_thread::sleep_for(200ms)) {
         const std::vector<std::string> numbers = options.serialNumbers(wishes, colourspace);
         if (options.lacksPapers()) return std::nullopt;
-        const std::string own = statusOfRightModel(server, driver, wishes, items).serial_number;
+        const std::string own =
+            statusOfRightModel(server, driver, wishes, items).value_or(PRINTERSTATUS()).serial_number;
         if (!own.empty() && std::ranges::count(numbers, own) > 0) return own;
         const auto waited = std::chrono::steady_clock::now() - begun;
         if (waited > (own.empty() ? time_to_answer : time_for_next_paper) ||
@@ -589,6 +593,11 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
         if (!error.code || error.reasons.empty()) throw;
         throw SERVERERROR("Nothing was added. " + driver.info.file_name + " says", 0, error.reasons);
     }
+    const std::string unreachable = wishes.address.empty() ? "" : whyUnreachable(server, added.destination.id);
+    if (added.monitored && driver.model && unreachable.empty())
+        for (const auto end = std::chrono::steady_clock::now() + time_for_first_status;
+             !statusOfRightModel(server, driver, wishes, added) && std::chrono::steady_clock::now() < end;)
+            std::this_thread::sleep_for(200ms);
     const MEDIASETUP& media = done->media;
     items.add<TYPE_PAGESETUP>(
         {.x_resolution = media.x_resolution,
@@ -619,7 +628,6 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     for (const std::string& file : driver.other_files)
         std::printf("The model's other driver, %s, is chosen with --driver\n", file.c_str());
     std::printf("Drop files into %s\n", hotFolder(wishes.name).c_str());
-    const std::string unreachable = wishes.address.empty() ? "" : whyUnreachable(server, added.destination.id);
     if (wishes.address.empty()) std::puts("It prints to the prints folder");
     else if (unreachable.empty()) std::printf("It prints to %s, which answers\n", wishes.address.c_str());
     else std::printf("It prints to %s, once that can be reached: %s\n", wishes.address.c_str(), unreachable.c_str());

@@ -80,8 +80,9 @@ void checkNameIsFree(SERVERCONNECTION& server, unsigned storage_class, const std
 DBASEFILEINFO storeNew(SERVERCONNECTION& server, const std::string& name, PACKETITEM item);
 void removeStored(SERVERCONNECTION& server, const DBASEFILEINFO& info);  // and says what brings it back
 std::vector<DBASEFILEINFO> itemsOf(SERVERCONNECTION& server, unsigned storage_class);
-// by name or id; empty: the only one
-DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name);
+// By name or id; empty: the only one. When there is none, the user is told where else it may be, or what there is.
+DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name,
+                       const std::string& where_else = {});
 template <unsigned Type> ItemOf<Type> itemOf(SERVERCONNECTION& server, int id)
 {
     return server.askFor<Type>(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.storage_class = Type, .id = id}));

@@ -346,7 +346,8 @@ int restoreItem(SERVERCONNECTION& server, ARGUMENTS arguments)
         const std::uint64_t key = std::stoull(name, nullptr, 16);
         wanted.key = {static_cast<unsigned>(key), static_cast<unsigned>(key >> 32)};
     } else {
-        const DBASEFILEINFO info = findItem(server, wanted.storage_class, name);
+        const DBASEFILEINFO info = findItem(server, wanted.storage_class, name,
+                                            "a removed one comes back by the key that its removal has told");
         wanted.key = info.key;
         const std::optional<DBASEFILEINFO> settings = settingsItem(server, info);
         if (settings && std::ranges::count(versionsOf(server, *settings), wanted.version, &DBASEFILEINFO::version)) {

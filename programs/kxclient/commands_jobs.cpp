@@ -441,6 +441,10 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
         say(job.copies_printed ? "was cancelled after " + copies : "was cancelled");
         return false;
     }
+    if (!KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)) {
+        say("is split into films, each with a job of its own");
+        return true;
+    }
     const fs::path print = deliveredFile(server, job);
     say(print.empty() ? "is printed" : "is printed: " + print.string());
     if (print.empty() || job.rendered_preview.empty() || gone) return true;

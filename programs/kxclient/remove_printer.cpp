@@ -62,7 +62,8 @@ int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     for (const auto& setup : pagesetups) removeStored(server, setup.info);
     for (const DBASEFILEINFO& media : itemsOf(server, TYPE_MEDIASETUP)) {
         const auto prints = [&](const auto& setup) { return setup.item.media_key == media.key; };
-        if (std::ranges::any_of(pagesetups, prints) && std::ranges::none_of(kept, prints)) removeStored(server, media);
+        const bool is_own = media.name == info.name || std::ranges::any_of(pagesetups, prints);
+        if (is_own && std::ranges::none_of(kept, prints)) removeStored(server, media);
     }
     removeStored(server, info);
     for (const auto& other : allOf<TYPE_PRINTER>(server))

@@ -112,10 +112,11 @@ void checkNameIsFree(SERVERCONNECTION& server, unsigned storage_class, const std
 {
     if (name.empty()) throw USAGEERROR("An item needs a name");
     if (std::ranges::count(itemsOf(server, storage_class), name, &DBASEFILEINFO::name) > 0)
-        throw SERVERERROR("There is another item named \"" + name + '"');
+        throw SERVERERROR("There is another " + classWord(storage_class) + " named \"" + name + '"');
 }
 
-DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name)
+DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name,
+                       const std::string& where_else)
 {
     std::vector<DBASEFILEINFO> items = itemsOf(server, storage_class);
     const std::string kind = classWord(storage_class), listing = "`kxclient items " + kind + '`';
@@ -131,7 +132,8 @@ DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const s
         found = std::ranges::find_if(items, [&](const DBASEFILEINFO& info) { return std::to_string(info.id) == name; });
     if (found != items.end()) return std::move(*found);
     std::string text = "There is no " + kind + " \"" + name + "\"";
-    if (items.size() == 1) text += "; the only one is \"" + items[0].name + "\"";
+    if (!where_else.empty()) text += "; " + where_else;
+    else if (items.size() == 1) text += "; the only one is \"" + items[0].name + "\"";
     else if (!items.empty()) text += "; " + listing + " lists them";
     throw SERVERERROR(text);
 }

@@ -10,6 +10,7 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <shared_mutex>
 #include <string>
 #include <vector>
@@ -37,7 +38,8 @@ struct CMDCONNECTION {
 
     std::atomic<bool> push_due = false;  // who lets the send mutex go sees to it
 
-    std::vector<LOGMESSAGE> last_reasons;  // of a refusal; the connection's own thread
+    std::vector<LOGMESSAGE> last_reasons;         // of a refusal; this and the next: the connection's own thread
+    std::optional<std::vector<int>> tried_items;  // those that go with the connection; none: no trial has begun
 
     std::mutex pending_mutex;  // what the client is still to be told
     CHANGERECORD changes;

@@ -52,6 +52,7 @@ void serveClient(const std::shared_ptr<KXCONNECTION>& line, const ABORTFLAG& abo
         const std::shared_ptr<CMDCONNECTION> connection;
         ~SESSION()
         {
+            removeTriedItems(*connection);
             releasePollingLocks(connection->client.id);
             endLogSessions(connection->client.id);
             CmdPortCleanup(connection);

@@ -81,4 +81,7 @@ std::span<const COMMAND> upkeepCommands();
 
 void dropHiddenSetups(const REQUEST& request, KXJOB& job);  // those that the client may not read
 
+// Removes what a client has added for trial and not kept, the last one first.
+void removeTriedItems(CMDCONNECTION& connection);
+
 REPLY answerRequest(REQUEST& request);

@@ -24,6 +24,7 @@
 #include <filesystem>
 #include <functional>
 #include <sys/stat.h>
+#include <utility>
 
 namespace {
 
@@ -236,9 +237,16 @@ REPLY addItem(REQUEST& request)
         info = KXPutNewDBFile(request.db.name, *item, owner);
     }
     if (!info) return refused();
+    if (auto& tried = request.connection->tried_items) tried->push_back(info->id);
     afterStoring(request, info->id, info->storage_class);
     if (const MEDIASETUP* const media = item->get<TYPE_MEDIASETUP>()) keepNewCheck(info->key, *media, {});
     return data<TYPE_DBASEFILEINFO>(std::move(*info));
+}
+
+int removeItem(int id, unsigned storage_class)
+{
+    beforeDeleting(id, storage_class);
+    return KXDeleteDBFile(id);
 }
 
 REPLY deleteItem(REQUEST& request)
@@ -249,8 +257,21 @@ REPLY deleteItem(REQUEST& request)
         KXLOG(LOG_LEVEL_WARNING, "The server can't do without %s", request.info->name.c_str());
         return refused();
     }
-    beforeDeleting(request.db.id, storage_class);
-    return KXDeleteDBFile(request.db.id) == 0 ? REPLY{} : refused();
+    return removeItem(request.db.id, storage_class) == 0 ? REPLY{} : refused();
+}
+
+REPLY beginTrial(REQUEST& request)
+{
+    removeTriedItems(*request.connection);
+    request.connection->tried_items.emplace();
+    return {};
+}
+
+REPLY endTrial(REQUEST& request)
+{
+    if (request.db.value == 0) removeTriedItems(*request.connection);
+    else request.connection->tried_items.reset();
+    return {};
 }
 
 REPLY renameItem(REQUEST& request)
@@ -340,6 +361,13 @@ REPLY getProfile(REQUEST& request)
 
 }  // namespace
 
+void removeTriedItems(CMDCONNECTION& connection)
+{
+    std::vector<int> items = std::exchange(connection.tried_items, std::nullopt).value_or(std::vector<int>());
+    for (; !items.empty(); items.pop_back())
+        if (const unsigned storage_class = KXGetPackettypeFromId(items.back())) removeItem(items.back(), storage_class);
+}
+
 std::span<const COMMAND> itemCommands()
 {
     static constexpr COMMAND commands[] = {
@@ -357,6 +385,8 @@ std::span<const COMMAND> itemCommands()
         {KXLP_PUT_ITEM_QUIET, ITEM_RULE, putItemQuietly, WITH_REASONS},
         {KXLP_CHMOD_ITEM, ITEM_RULE, changeMask},
         {KXLP_GET_ITEM_INFO, ITEM_RULE, getItemInfo},
+        {KXLP_BEGIN_TRIAL, LOGGED_IN, beginTrial},
+        {KXLP_END_TRIAL, LOGGED_IN, endTrial},
     };
     return commands;
 }

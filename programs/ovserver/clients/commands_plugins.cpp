@@ -10,6 +10,7 @@
 #include "kxlib/usergui/texts.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/clients/plugin_settings.h"
+#include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/security.h"
 #include "shared/render/hosts/plugin_entry.h"
 #include "shared/render/hosts/plugin_list.h"
@@ -147,6 +148,11 @@ REPLY putSettings(REQUEST& request)
     if (!given) return refused(KXLP_ERR_BAD_PACKET);
     const PLUGINSETTINGS plugin = settingsOfItem(kindOf(request.packet.command), request.db.id);
     if (!plugin.put) return refused();
+    const std::string in_way = request.info->storage_class == TYPE_DESTINATION ? hotFolderInWayOf(*given) : "";
+    if (!in_way.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "The hot folder of %s is there, and would print the files again", in_way.c_str());
+        return refused(KXLP_ERR_SETTINGS_REFUSED);
+    }
     USERGUI gui = *given;
     std::optional<USERGUI> before;
     {
@@ -271,7 +277,7 @@ std::span<const COMMAND> pluginCommands()
         {KXLP_PUT_INPUTFILTER_CUSTOM_DATA, ITEM_WRITE, putSettings},
         {KXLP_GET_DESTINATION_CUSTOM_DATA, ITEM_READ, getSettings},
         {KXLP_GET_NEW_DESTINATION_CUSTOM_DATA, LOGGED_IN, getNewSettings},
-        {KXLP_PUT_DESTINATION_CUSTOM_DATA, ITEM_WRITE, putSettings},
+        {KXLP_PUT_DESTINATION_CUSTOM_DATA, ITEM_WRITE, putSettings, WITH_REASONS},
         {KXLP_TEST_DESTINATION, ITEM_RUN, testDestination},
         {KXLP_GET_EFFECT_SETTINGS, HANDLER_DECIDES, effectSettings},
         {KXLP_PUT_EFFECT_SETTINGS, HANDLER_DECIDES, effectSettings},

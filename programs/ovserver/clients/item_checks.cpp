@@ -3,9 +3,12 @@
 #include "kxlib/colour/colourspace.h"
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/spaces.h"
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/items/output.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/log/log.h"
+#include "kxlib/net/machine.h"
+#include "kxlib/net/raw_address.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/store/backup.h"
@@ -13,6 +16,8 @@
 #include "shared/render/job/job_step.h"
 
 #include <algorithm>
+#include <arpa/inet.h>
+#include <cctype>
 #include <string>
 #include <vector>
 
@@ -68,6 +73,35 @@ void checkWithDriver(const MEDIASETUP& media, const MEDIASETUP& before, OBJECTIO
     }
 }
 
+bool isHost(const std::string& host)  // an IP address, or a name that can be looked up
+{
+    in6_addr bytes;
+    if (::inet_pton(AF_INET, host.c_str(), &bytes) == 1) return true;
+    if (::inet_pton(AF_INET6, host.substr(0, host.find('%')).c_str(), &bytes) == 1) return true;
+    const bool has_letters = host.find_first_not_of("0123456789.") != host.npos;
+    return has_letters && std::ranges::all_of(host, [](unsigned char c) {
+               return std::isalnum(c) || c == '-' || c == '_' || c == '.' || c > 127;
+           });
+}
+
+void checkPrinterAddress(const std::string& written, OBJECTIONS& objections)
+{
+    using namespace std::chrono_literals;
+    constexpr int datagram_socket = 2;  // connecting it sends nothing
+    constexpr const char* possible = "; their address is HOST, HOST:PORT or socket://HOST:PORT";
+    const std::size_t scheme = written.find("://");
+    const RAWADDRESS address = parseRawAddress(written);
+    if (scheme != written.npos && !written.starts_with("socket:")) {
+        objections.push_back("Printers aren't reached by " + written.substr(0, scheme) + possible);
+    } else if (!isHost(address.host)) {
+        objections.push_back("Printers aren't reached at \"" + written + '"' + possible);
+    } else {
+        const UniqueFd socket(KX_connect(address.host, address.port, datagram_socket, 5s));
+        if (KXLeadsBackHere(socket.get()))
+            objections.push_back(written + " is an input of this server, and no printer");
+    }
+}
+
 OBJECTIONS objectionsTo(const PACKETITEM& item)
 {
     OBJECTIONS objections;
@@ -87,14 +121,9 @@ OBJECTIONS objectionsTo(const PACKETITEM& item)
         checkProfiles(item, objections);
         checkResolution(media->x_resolution, media->y_resolution, objections);
     }
-    if (const auto* const destination = item.get<TYPE_DESTINATION>()) {
-        const std::string& address = destination->address;
-        const std::size_t scheme = address.find("://");
-        if (destination->plugin_file_name == "rawsocket.so" && scheme != address.npos &&
-            !address.starts_with("socket:"))
-            objections.push_back("Printers aren't reached by " + address.substr(0, scheme) +
-                                 "; their address is HOST, HOST:PORT or socket://HOST:PORT");
-    }
+    if (const auto* const destination = item.get<TYPE_DESTINATION>())
+        if (destination->plugin_file_name == "rawsocket.so" && !destination->address.empty())
+            checkPrinterAddress(destination->address, objections);
     return objections;
 }
 

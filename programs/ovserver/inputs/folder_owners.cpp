@@ -32,15 +32,21 @@ bool holds(const fs::path& folder, const fs::path& other)  // or is the same
     return std::mismatch(folder.begin(), folder.end(), other.begin(), other.end()).first == folder.end();
 }
 
-// Where a destination may put print files: whatever its options name as a whole path or one below the installation.
-std::vector<fs::path> foldersOf(const DESTINATION& destination)
+bool overlap(const fs::path& a, const fs::path& b) { return holds(a, b) || holds(b, a); }
+
+// Where a destination with these options may put print files: whatever they name as a whole path or one below the
+// installation.
+std::vector<fs::path> foldersIn(const USERGUI& options)
 {
     std::vector<fs::path> folders;
-    const auto settings = KXGetDBFileUsingKey<TYPE_USERGUI>(destination.settings_key);
-    if (settings)
-        for (const auto& gadget : settings->gadgets)
-            if (gadget.kind == UG_TEXT && !gadget.text_value.empty()) folders.push_back(resolved(gadget.text_value));
+    for (const auto& gadget : options.gadgets)
+        if (gadget.kind == UG_TEXT && !gadget.text_value.empty()) folders.push_back(resolved(gadget.text_value));
     return folders;
+}
+
+std::vector<fs::path> foldersOf(const DESTINATION& destination)
+{
+    return foldersIn(KXGetDBFileUsingKey<TYPE_USERGUI>(destination.settings_key).value_or(USERGUI()));
 }
 
 // Everybody may have a folder in these places, so they are nobody's own.
@@ -73,12 +79,18 @@ void findFolderOwners(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
     for (const CLAIM& claim : claims) {
         std::string owner = commonPlaceIn(claim.folder);
         for (const CLAIM& older : granted)
-            if (older.item_id != claim.item_id &&
-                (holds(claim.folder, older.folder) || holds(older.folder, claim.folder)))
-                owner = older.name;
+            if (older.item_id != claim.item_id && overlap(claim.folder, older.folder)) owner = older.name;
         if (owner.empty()) granted.push_back(claim);
         if (claim.input) claim.input->folder_owner = owner;
     }
+}
+
+bool overlapsWithOptions(const KXINPUT& hot_folder, const USERGUI& destination_options)
+{
+    const fs::path own = resolved(dropFolderPath(hot_folder));
+    return std::ranges::any_of(foldersIn(destination_options), [&](const fs::path& folder) {
+        return commonPlaceIn(folder).empty() && overlap(own, folder);
+    });
 }
 
 bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination)

@@ -8,4 +8,6 @@ std::string dropFolderPath(const KXINPUT& input);
 
 void findFolderOwners(const std::vector<std::shared_ptr<KXINPUT>>& inputs);  // sets KXINPUT::folder_owner
 
+bool overlapsWithOptions(const KXINPUT& hot_folder, const USERGUI& destination_options);
+
 bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination);

@@ -323,6 +323,15 @@ std::string hotFolderTakingFrom(const DESTINATION& destination)
     return {};
 }
 
+std::string hotFolderInWayOf(const USERGUI& destination_options)
+{
+    if (!inputsinfo.started) return {};
+    restartInputsIfDue();
+    for (const auto& input : publishedInputs())
+        if (input->kind == INPUT_DROP_FOLDER && overlapsWithOptions(*input, destination_options)) return input->name;
+    return {};
+}
+
 // "%20" is the blank that an underscore stands for; a broken code keeps what it can.
 static std::string decodeQueueName(const std::string& name)
 {

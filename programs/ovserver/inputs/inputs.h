@@ -14,6 +14,7 @@
 constexpr KXKEY_ELEMENT ASSETDROP_KEY{11, 0};  // stands for a page set-up's key in the asset drop
 
 struct DESTINATION;
+struct USERGUI;
 
 struct KXINPUT {        // one published input; its task keeps it alive
     std::string name;   // the page set-up's, or "asset drop"
@@ -44,3 +45,5 @@ std::shared_ptr<const KXINPUT> getInputFromName(const std::string& name);
 
 // The input whose hot folder would take what is delivered there, and print it again. Empty: there is none.
 std::string hotFolderTakingFrom(const DESTINATION& destination);
+// The same for a destination that is about to get these options, or the input that would lose its hot folder to it.
+std::string hotFolderInWayOf(const USERGUI& destination_options);
