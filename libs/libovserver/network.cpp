@@ -1,17 +1,66 @@
 #define KX_LOG_SOURCE "network"
 #include "libs/libovserver/network.h"
 
+#include "kxlib/files/files.h"
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/raw_address.h"
 #include "kxlib/net/socket.h"
+#include "kxlib/output/page_data.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/usergui.h"
 #include "libs/libovserver/bonjour.h"
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
+#include <mutex>
 #include <optional>
+#include <set>
+
+namespace {
+
+constexpr const char* service_plugin = "bonjour.so";
+
+// Where services were found last, by their names.
+struct FOUNDSERVICES {
+    std::mutex mutex;
+    std::map<std::string, std::string> addresses;
+};
+FOUNDSERVICES& found()
+{
+    static FOUNDSERVICES services;
+    return services;
+}
+
+// The name of the service that a destination prints to; empty if none is chosen.
+std::string serviceOf(const DESTINATION& destination)
+{
+    const std::optional<USERGUI> settings = KXGetDBFileUsingKey(destination.settings_key);
+    if (!settings) return {};
+    const auto service = std::ranges::find(settings->gadgets, 1u, &USERGUIGADGET::id);
+    if (service == settings->gadgets.end() || service->value < 0 || service->value >= std::ssize(service->choices))
+        return {};
+    return service->choices[service->value];
+}
+
+std::string knownAddressOf(KXKEYTO<TYPE_PRINTER> key)
+{
+    const auto printer = KXGetDBFileUsingKey(key);
+    const auto destination = printer ? KXGetDBFileUsingKey(printer->destination_key) : std::nullopt;
+    if (!destination) return {};
+    std::string address;
+    if (destination->plugin_file_name == service_plugin) {
+        const std::string service = serviceOf(*destination);
+        const std::lock_guard lock(found().mutex);
+        address = found().addresses[service];
+    } else {
+        extractTCPIPAddressFromDestination(*destination, address);
+    }
+    return addressAsFileName(address);
+}
+
+}  // namespace
 
 static std::optional<DESTINATION> destinationOfPrinter(int printer_id)
 {
@@ -44,7 +93,7 @@ int extractTCPIPAddressFromDestination(const DESTINATION& destination, std::stri
 {
     address.clear();
     if (!isNetworkDestination(destination)) return -1;
-    if (destination.plugin_file_name == "bonjour.so") {
+    if (destination.plugin_file_name == service_plugin) {
         int port;
         return extractTCPIPAddressAndPortFromBonjourDestination(destination, address, port);
     }
@@ -79,14 +128,39 @@ int extractTCPIPAddressAndPortFromBonjourDestination(const DESTINATION& destinat
 {
     address.clear();
     port = 0;
-    const std::optional<USERGUI> settings = KXGetDBFileUsingKey(destination.settings_key);
-    if (!settings) return -1;
-    const auto service = std::ranges::find(settings->gadgets, 1u, &USERGUIGADGET::id);
-    if (service == settings->gadgets.end() || service->value < 0 || service->value >= std::ssize(service->choices))
-        return -1;
+    const std::string service = serviceOf(destination);
     std::string host;
-    if (resolveAddressAndPortFromBonjourName(service->choices[service->value], host, port) != 0) return -1;
+    if (service.empty() || resolveAddressAndPortFromBonjourName(service, host, port) != 0) return -1;
     address = resolveLocalHostName(host);  // not every machine's resolver knows ".local" names
     if (address.empty()) address = KX_ResolveTCPIPHostName(host);
-    return port != 0 && !address.empty() ? 0 : -1;
+    if (port == 0 || address.empty()) return -1;
+    const std::lock_guard lock(found().mutex);
+    found().addresses[service] = address;
+    return 0;
+}
+
+std::string addressOfPrinterFor(const PAGESETUP& pagesetup)
+{
+    if (const auto sent = KXPageData()) return addressAsFileName(sent->printer_address);
+    return pagesetup.printer_key.isSet() ? knownAddressOf(pagesetup.printer_key)
+                                         : addressOfPrinterFor(pagesetup.driver_options_key);
+}
+
+std::string addressOfPrinterFor(KXKEYTO<TYPE_USERGUI> driver_options)
+{
+    if (!driver_options.isSet()) return {};
+    std::set<std::string> addresses;
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP)) {
+        const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(item.id);
+        const auto media = pagesetup ? KXGetDBFileUsingKey(pagesetup->media_key) : std::nullopt;
+        if (media && media->driver_options_key == driver_options)
+            addresses.insert(knownAddressOf(pagesetup->printer_key));
+    }
+    return addresses.size() == 1 ? *addresses.begin() : "";
+}
+
+std::string addressOfPrinterForMedia(int media_id)
+{
+    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(media_id);
+    return media ? addressOfPrinterFor(media->driver_options_key) : "";
 }

@@ -4,6 +4,7 @@
 // Failures are logged here.
 
 #include "kxlib/items/output.h"
+#include "kxlib/items/setup.h"
 #include "kxlib/threads/abort.h"
 
 #include <string>
@@ -18,3 +19,10 @@ bool takesPrintData(int printer_id, bool has_job, const ABORTFLAG& stop);
 int extractTCPIPAddressFromPrinterid(int printer_id, std::string& address);
 // numeric
 int extractTCPIPAddressAndPortFromBonjourDestination(const DESTINATION& destination, std::string& address, int& port);
+
+// Whose papers a set-up can have, as printers of one model may list papers of their own: the address of the printer
+// that the set-up is for, as the name of a file. It is empty if that printer isn't on the network, if its service
+// hasn't been found yet, or if several printers share the driver options. These ask nobody, so they don't wait.
+std::string addressOfPrinterFor(const PAGESETUP& pagesetup);  // also a job's
+std::string addressOfPrinterFor(KXKEYTO<TYPE_USERGUI> driver_options);
+std::string addressOfPrinterForMedia(int media_id);

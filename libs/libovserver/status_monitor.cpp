@@ -9,6 +9,9 @@
 
 #include <algorithm>
 #include <ctime>
+#include <mutex>
+#include <set>
+#include <sys/eventfd.h>
 
 using namespace std::chrono_literals;
 
@@ -32,6 +35,16 @@ std::chrono::seconds periodAfter(POLLRESULT result, bool has_job)
 // A message that comes and goes is written again only after so many times without it.
 constexpr unsigned times_until_forgotten = 60;
 
+struct MONITORS {
+    std::mutex mutex;
+    std::set<STATUSMONITOR*> all;
+};
+MONITORS& monitors()
+{
+    static MONITORS monitors;
+    return monitors;
+}
+
 // ": " and what went wrong first, if anything is known.
 std::string reasonIn(const std::vector<LOGMESSAGE>& messages)
 {
@@ -42,8 +55,11 @@ std::string reasonIn(const std::vector<LOGMESSAGE>& messages)
 }  // namespace
 
 STATUSMONITOR::STATUSMONITOR(int printer_id, PRINTERSTATUSCALLBACK callback, POLLERMAKER make_poller)
-    : printer_id_(printer_id), callback_(callback), make_poller_(std::move(make_poller))
+    : printer_id_(printer_id), callback_(callback), make_poller_(std::move(make_poller)),
+      wake_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
 {
+    const std::lock_guard lock(monitors().mutex);
+    monitors().all.insert(this);
 }
 
 std::unique_ptr<STATUSMONITOR> STATUSMONITOR::start(int printer_id, PRINTERSTATUSCALLBACK callback,
@@ -58,6 +74,10 @@ std::unique_ptr<STATUSMONITOR> STATUSMONITOR::start(int printer_id, PRINTERSTATU
 
 STATUSMONITOR::~STATUSMONITOR()
 {
+    {
+        const std::lock_guard lock(monitors().mutex);
+        monitors().all.erase(this);
+    }
     if (!task_) return;
     task_->abort();
     task_->join();
@@ -70,12 +90,21 @@ void STATUSMONITOR::jobStart(unsigned job_id)
 
 void STATUSMONITOR::jobEnd(unsigned) { job_id_ = 0; }
 
+void STATUSMONITOR::askNow(const std::string& address)
+{
+    const std::lock_guard lock(monitors().mutex);
+    for (const STATUSMONITOR* monitor : monitors().all)
+        if (monitor->address_ == address) ::eventfd_write(monitor->wake_.get(), 1);
+}
+
 void STATUSMONITOR::run(const ABORTFLAG& stop)
 {
     while (!stop) {
         if (poll(stop) == POLLRESULT::ANSWERED && !stop) keepUp(stop);
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(next_poll_ - std::chrono::steady_clock::now());
-        if (left > 0ms) KX_sleepCancelAllowed(left, &stop);
+        pollfd woken{wake_.get(), POLLIN, 0};
+        eventfd_t times;
+        if (KXPoll({&woken, 1}, std::max(left, 0ms), &stop) > 0) ::eventfd_read(wake_.get(), &times);
     }
 }
 
@@ -112,6 +141,10 @@ POLLRESULT STATUSMONITOR::ask(const ABORTFLAG& stop)
     if (!poller_) {
         std::string address;
         if (extractTCPIPAddressFromPrinterid(printer_id_, address) != 0) return POLLRESULT::UNREACHABLE;
+        {
+            const std::lock_guard lock(monitors().mutex);
+            address_ = address;
+        }
         found_ = true;
         status_ = {.printer_id = printer_id_};
         poller_ = make_poller_(address);

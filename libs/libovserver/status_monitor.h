@@ -3,6 +3,7 @@
 // job is delivered, and every 120 while it can't be reached. What is asked, and how, is the poller's matter. That a
 // printer has fallen silent, has returned, or doesn't give its papers is told here, once and with its name.
 
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/plugins/output_driver.h"
 #include "kxlib/threads/device_time.h"
 #include "kxlib/threads/pool.h"
@@ -75,6 +76,9 @@ public:
     void jobStart(unsigned job_id);
     void jobEnd(unsigned job_id);
 
+    // The monitors of the printer at that address ask it at once, and then fetch what is due.
+    static void askNow(const std::string& address);
+
 private:
     using MESSAGES = std::vector<LOGMESSAGE>;
     using WRITTEN = std::map<std::string, unsigned>;  // texts, and how many times in a row they haven't come since
@@ -105,6 +109,9 @@ private:
     SILENCE silence_ = ANSWERS;      // as it was told
     bool upkeep_failed_ = false;
     WRITTEN told_by_polls_, told_by_upkeep_;
+
+    std::string address_;  // that it asks; guarded by the lock of the list of monitors
+    const UniqueFd wake_;  // an event that ends the pause between two polls
 
     std::atomic<bool> found_ = false;
     std::atomic<int> job_id_ = 0;

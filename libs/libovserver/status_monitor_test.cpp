@@ -82,6 +82,20 @@ TEST_F(StatusMonitor, thePeriodFollowsThePrinterAndTheJob)
     EXPECT_FALSE(STATUSMONITOR::start(0, nullptr, {}));
 }
 
+TEST_F(StatusMonitor, asksAtOnceWhenItIsWoken)
+{
+    KXEVENT polled;
+    const auto monitor = start(storeNetworkPrinter("192.0.2.1"), [&](PRINTERSTATUS&, const ABORTFLAG&) {
+        polled.post();
+        return POLLRESULT::ANSWERED;
+    });
+    ASSERT_TRUE(polled.wait(10s));
+    STATUSMONITOR::askNow("192.0.2.2");
+    EXPECT_FALSE(polled.wait(300ms)) << "that is another printer";
+    STATUSMONITOR::askNow("192.0.2.1");
+    EXPECT_TRUE(polled.wait(10s));
+}
+
 TEST_F(StatusMonitor, outlivesAFailedPollAndStopsWhileThePrinterIsSilent)
 {
     const SHORTPAUSES pauses(1);

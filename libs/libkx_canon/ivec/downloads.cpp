@@ -6,6 +6,7 @@
 #include "kxlib/log/log.h"
 #include "libs/libkx_canon/ivec/medialib.h"
 #include "libs/libovserver/network.h"
+#include "libs/libovserver/status_monitor.h"
 
 #include <algorithm>
 #include <ctime>
@@ -192,11 +193,11 @@ std::string requestPath(const std::string& address)
     return name.empty() ? "" : std::string(MEDIA_DIRECTORY) + '/' + name + ".wanted";
 }
 
-// A printer without media of its own is asked at once, however new the file of its model is.
-bool isFresh(const IVECMedialib& library, const std::string& serial_number)
+// A printer without media of its own, or at a new address, is asked at once, however new the file of its model is.
+bool isFresh(const IVECMedialib& library, const std::string& serial_number, const std::string& address)
 {
     const std::int64_t age = std::time(nullptr) - library.lastUpdated(serial_number);
-    return !library.findPapertypeInfoList(serial_number).children.empty() && age >= 0 && age < seconds_a_list_is_fresh;
+    return library.serialNumberAt(address) == serial_number && age >= 0 && age < seconds_a_list_is_fresh;
 }
 
 }  // namespace
@@ -210,10 +211,11 @@ int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::s
               model.c_str());
         return -1;
     }
+    const std::string address = addressAsFileName(link.host);
     IVECMedialib library;
     library.setSerialNumber(serial_number);
     library.open(path);
-    if (age == MEDIALIST::FRESH_FOR_A_DAY && isFresh(library, serial_number)) {
+    if (age == MEDIALIST::FRESH_FOR_A_DAY && isFresh(library, serial_number, address)) {
         ivecUpdateICCProfiles(link, library.findPapertypeInfoList(serial_number), model, goes_on);
         return 0;
     }
@@ -229,7 +231,7 @@ int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::s
         return -1;
     }
     const auto [list, complete] = assembleList(link, entries, formats, library, model, goes_on);
-    if (IVECMedialib::save(list, model, serial_number, complete ? std::time(nullptr) : 0) != 0) return -1;
+    if (IVECMedialib::save(list, model, serial_number, complete ? std::time(nullptr) : 0, address) != 0) return -1;
     ivecUpdateICCProfiles(link, list, model, goes_on);
     if (!complete) return -1;
     KXLOG(LOG_LEVEL_JOB, "Finished updating media library for %s serial number %s", model.c_str(),
@@ -247,7 +249,9 @@ IVECARRIVALS ivecArrivingPapers(const std::string& model)
 int ivecRequestMedia(int printer_id)
 {
     std::string address;
-    return extractTCPIPAddressFromPrinterid(printer_id, address) == 0 ? ivecPutMediaRequest(address) : -1;
+    if (extractTCPIPAddressFromPrinterid(printer_id, address) != 0 || ivecPutMediaRequest(address) != 0) return -1;
+    STATUSMONITOR::askNow(address);
+    return 0;
 }
 
 int ivecPutMediaRequest(const std::string& address)

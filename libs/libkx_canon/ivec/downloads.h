@@ -24,8 +24,8 @@ struct IVECARRIVALS {
 };
 IVECARRIVALS ivecArrivingPapers(const std::string& model);
 
-// A user wants the printer's papers now. The monitor of the printer at that address takes the request with its next
-// poll, and puts it back if they can't be fetched. Any thread may call these; the first two give 0 or, after logging
+// A user wants the printer's papers now. That wakes the monitor of the printer, which takes the request after its next
+// answer, and puts it back if they can't be fetched. Any thread may call these; the first two give 0 or, after logging
 // why, -1.
 int ivecRequestMedia(int printer_id);
 int ivecPutMediaRequest(const std::string& address);

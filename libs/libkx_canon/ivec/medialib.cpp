@@ -22,6 +22,7 @@ namespace {
 
 constexpr const char* any_printer = "Any";
 constexpr const char* list_name = "papertype_info_list";
+constexpr const char* place_name = "printer";  // its serial number, and the address at which it has answered
 
 // The root of a library file, which is the missing element if the file isn't there or doesn't parse. Nothing if the
 // file can't be read. The caller holds the library's mutex.
@@ -106,7 +107,7 @@ void IVECMedialib::loadABWP(const USERGUI* options)
 }
 
 int IVECMedialib::save(XMLELEMENT list, const std::string& model, const std::string& serial_number,
-                       std::int64_t updated)
+                       std::int64_t updated, const std::string& address)
 {
     const std::string path = medialibPath(model);
     if (!list || path.empty() || serial_number.empty()) return -1;
@@ -128,6 +129,11 @@ int IVECMedialib::save(XMLELEMENT list, const std::string& model, const std::str
     root->children.remove_if(
         [&](const XMLELEMENT& old) { return old.name == list_name && old.attribute("serialnumber") == serial_number; });
     root->append(std::move(list));
+    if (!address.empty()) {
+        root->children.remove_if(
+            [&](const XMLELEMENT& old) { return old.name == place_name && old.attribute("address") == address; });
+        root->add(place_name).set("address", address).set("serialnumber", serial_number);
+    }
     // A record that was only just readable by itself may lie too deep in the file, and would spoil all of it.
     const std::string content = IVEC_DECLARATION + KXXmlWrite(*root);
     if (KXXmlRead(content) && KXReplaceFile(path, content) == 0) return 0;
@@ -139,6 +145,16 @@ void IVECMedialib::setSerialNumber(const std::string& serial_number)
 {
     currentSerialNumber = serial_number == any_printer ? "" : serial_number;
     selectPapertypeInfoList();
+}
+
+std::string IVECMedialib::serialNumberAt(const std::string& address) const
+{
+    for (const XMLELEMENT& place : document.all(place_name)) {
+        const std::string& number = place.attribute("serialnumber");
+        if (place.attribute("address") == address && findPapertypeInfoList(number).child("ivec:papertype_info"))
+            return number;
+    }
+    return {};
 }
 
 std::vector<std::string> IVECMedialib::serialNumbers() const

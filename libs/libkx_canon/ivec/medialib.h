@@ -1,7 +1,7 @@
 #pragma once
 // The catalogue of the media and print modes of one IVEC printer model. Its file holds a list of records for each
-// printer, which the status monitor fetches. Drivers build their options from the file; the options then carry the
-// chosen medium's record, so a job doesn't depend on the file.
+// printer, which the status monitor fetches, and where each printer was met last. Drivers build their options from the
+// file; the options then carry the chosen medium's record, so a job doesn't depend on the file.
 //
 // An object is made for one call and belongs to one thread. Functions that return an int give 0 or -1. Without an open
 // library every query gives its empty answer. Elements that are returned live until the next open.
@@ -77,13 +77,17 @@ public:
     int open(const USERGUI* options, const std::string& model);
     // The same for stored options. It fails if the key isn't set.
     int open(KXKEY_ELEMENT options_key, const std::string& model);
-    // Replaces one printer's papertype_info_list in the model's file, whole or not at all. `updated` is what
-    // lastUpdated gives afterwards. A list without media never replaces one that has some.
+    // Replaces one printer's papertype_info_list in the model's file, whole or not at all, and notes the address at
+    // which it has answered, if one is given. `updated` is what lastUpdated gives afterwards. A list without media
+    // never replaces one that has some.
     static int save(XMLELEMENT list, const std::string& model, const std::string& serial_number,
-                    std::int64_t updated = std::time(nullptr));
+                    std::int64_t updated = std::time(nullptr), const std::string& address = {});
 
     // Selects a printer's list. "Any" and the empty text select the media of all printers.
     void setSerialNumber(const std::string& serial_number);
+    // The printer that was met last at an address, which is given as the name of a file. Empty if none was met there,
+    // or if it has listed no media.
+    std::string serialNumberAt(const std::string& address) const;
     std::vector<std::string> serialNumbers() const;
     const XMLELEMENT& findPapertypeInfoList(const std::string& serial_number) const;
     std::string paperinfoVersion() const;
@@ -119,9 +123,10 @@ public:
     // Options.
 
     // Makes, moves, refills or removes the library's gadgets, from `position` on, which ends behind the last gadget.
-    // It fails if no library is open or it offers no medium. If the library lacks the chosen medium, the options keep
-    // its record and what was chosen with it.
-    int updateUSERGUI(USERGUI& options, int& position);
+    // They offer the media of the printer at that address, and those of the chosen serial number as long as it isn't
+    // known. It fails if no library is open or it offers no medium. If the library lacks the chosen medium, the options
+    // keep its record and what was chosen with it.
+    int updateUSERGUI(USERGUI& options, int& position, const std::string& printer_address = {});
     // Options keep the papers that they were stored with while there is no library. Of another model's papers only the
     // choice is kept, and looked for when the library has come.
     static void notePapersOfModel(USERGUI& options, const std::string& model);

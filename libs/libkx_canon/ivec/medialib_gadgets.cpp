@@ -64,11 +64,12 @@ XMLELEMENT readPrintModeRecord(const USERGUI& options)
 
 }  // namespace
 
-int IVECMedialib::updateUSERGUI(USERGUI& options, int& position)
+int IVECMedialib::updateUSERGUI(USERGUI& options, int& position, const std::string& printer_address)
 {
     if (!document) return -1;
     OPTIONEDITOR editor(options, position);
-    placeChoices(editor, serial_number, serialNumbers());
+    const std::string own_number = serialNumberAt(printer_address);
+    placeChoices(editor, serial_number, own_number.empty() ? serialNumbers() : std::vector{own_number});
     setSerialNumber(optionText(&options, serial_number.id));
     if (supportedMedia().empty()) return -1;
 

@@ -72,6 +72,22 @@ TEST_F(MediaLibrary, keepsOneListForEachPrinter)
     }
 }
 
+TEST_F(MediaLibrary, knowsWhichPrinterWasMetLastAtAnAddress)
+{
+    const auto meet = [](const char* serial_number, const char* address, const std::vector<MEDIUM>& media) {
+        EXPECT_EQ(IVECMedialib::save(listOf(media), model, serial_number, 0, address), 0);
+    };
+    meet("A", "192.0.2.1", {plain_paper});
+    meet("A", "plotter", {plain_paper});
+    meet("B", "192.0.2.1", {glossy_photo});
+    meet("C", "192.0.2.3", {});
+    IVECMedialib library;
+    ASSERT_EQ(library.open(model), 0);
+    for (const auto& [address, serial_number] :
+         {std::pair{"192.0.2.1", "B"}, {"plotter", "A"}, {"192.0.2.3", ""}, {"192.0.2.4", ""}, {"", ""}})
+        EXPECT_EQ(library.serialNumberAt(address), serial_number) << address;
+}
+
 TEST_F(MediaLibrary, replacesABrokenFileButNotOneThatItCannotRead)
 {
     fs::create_directories(fs::path(library_file).parent_path());

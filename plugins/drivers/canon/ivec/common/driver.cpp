@@ -5,6 +5,7 @@
 #include "libs/libkx_canon/ivec/downloads.h"
 #include "libs/libkx_canon/ivec/medialib.h"
 #include "libs/libkx_canon/ivec/monitor.h"
+#include "libs/libovserver/network.h"
 #include "plugins/drivers/canon/ivec/common/media.h"
 #include "plugins/drivers/common/printers.h"
 
@@ -50,26 +51,26 @@ std::optional<USERGUI> getOptions(int media_id)
     if (!colourspace) return std::nullopt;
     USERGUI options =
         storedOrDefaultOptions(media_id, displayName() + " options", model.options_version, model.options);
-    if (refreshOptions(options, *colourspace) != 0) return std::nullopt;
+    if (refreshOptions(options, *colourspace, addressOfPrinterForMedia(media_id)) != 0) return std::nullopt;
     return options;
 }
 
 int putOptions(int media_id, USERGUI& options)
 {
     const auto colourspace = colourspaceOfMedia(media_id, CS_RGB);
-    if (!colourspace || refreshOptions(options, *colourspace) != 0) return -1;
+    if (!colourspace || refreshOptions(options, *colourspace, addressOfPrinterForMedia(media_id)) != 0) return -1;
     return storeOptions(media_id, options);
 }
 
-int updateOptions(int, USERGUI& options, int colourspace)
+int updateOptions(int media_id, USERGUI& options, int colourspace)
 {
-    return refreshOptions(options, SERVER_COLOURSPACE(colourspace));
+    return refreshOptions(options, SERVER_COLOURSPACE(colourspace), addressOfPrinterForMedia(media_id));
 }
 
 int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 {
     const auto quality = chosenQuality(decodeOptions(options, model.options), options, pagesetup.colourspace,
-                                       "Failed to set print quality");
+                                       addressOfPrinterFor(pagesetup), "Failed to set print quality");
     if (!quality || !(quality->x_resolution > 0 && quality->y_resolution > 0)) return -1;
     pagesetup.x_resolution = quality->x_resolution;
     pagesetup.y_resolution = quality->y_resolution;

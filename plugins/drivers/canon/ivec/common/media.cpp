@@ -38,11 +38,14 @@ const USERGUIGADGET* paperOption(const USERGUI* options)
 }
 
 // A printer that removes a paper can't print on it any more, though the options carry its record.
-bool isStillListed(const IVECMedialib& chosen, const std::string& model_name, const USERGUI* options)
+bool isStillListed(const IVECMedialib& chosen, const std::string& model_name, const USERGUI* options,
+                   const std::string& printer_address)
 {
     IVECMedialib present;
-    present.setSerialNumber(optionText(options, canon::IVEC_GADGET_SERIALNUMBER));
-    if (present.open(model_name) != 0 || !present.hasMedia() || present.findMediabyId(chosen.mediaid())) return true;
+    if (present.open(model_name) != 0) return true;
+    const std::string own_number = present.serialNumberAt(printer_address);
+    present.setSerialNumber(own_number.empty() ? optionText(options, canon::IVEC_GADGET_SERIALNUMBER) : own_number);
+    if (!present.hasMedia() || present.findMediabyId(chosen.mediaid())) return true;
     refuseGonePaper(chosen.medianame());
     return false;
 }
@@ -75,21 +78,22 @@ std::string mediaLibraryOf(KXKEYTO<TYPE_USERGUI> key)
 }
 
 std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, const USEROPTIONS& chosen,
-                                          SERVER_COLOURSPACE colourspace, const char* failure)
+                                          SERVER_COLOURSPACE colourspace, const std::string& printer_address,
+                                          const char* failure)
 {
     const std::string model_name = modelName(settings);
     const USERGUI* options = chosen;
     USERGUI refreshed;
     if (isPaperGone(paperOption(options))) {  // the papers of this model came after the options had been stored
         refreshed = *options;
-        if (refreshOptions(refreshed, colourspace) == 0) options = &refreshed;
+        if (refreshOptions(refreshed, colourspace, printer_address) == 0) options = &refreshed;
     }
     IVECMedialib library;
     const bool opened = options && library.open(options, model_name) == 0;
     library.setPrintmodeType(printmodeType(settings, colourspace));
     const bool selected = opened && library.setPrintquality(options) == 0;
     const unsigned bits = printerBits(library.bitsPerPixel, colourspace);
-    if (selected && !isStillListed(library, model_name, options)) return std::nullopt;
+    if (selected && !isStillListed(library, model_name, options, printer_address)) return std::nullopt;
     if (!selected || bits == 0) {
         explainMissingMedia(model_name, options);
         KXLOG(LOG_LEVEL_ERROR, "%s", opened ? failure : "Failed to initialise media library");
@@ -108,7 +112,7 @@ std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, const USEROP
                         .tone_y = library.toneY};
 }
 
-int refreshOptions(USERGUI& options, SERVER_COLOURSPACE colourspace)
+int refreshOptions(USERGUI& options, SERVER_COLOURSPACE colourspace, const std::string& printer_address)
 {
     const bool has_colour_mode = model.offers(MONOCHROME);
     if (has_colour_mode && colourspace == CS_CMYK) {
@@ -126,7 +130,7 @@ int refreshOptions(USERGUI& options, SERVER_COLOURSPACE colourspace)
         return 0;
     }
     int position = has_colour_mode ? 2 : 1;  // behind the printer model and the colour mode
-    if (library.updateUSERGUI(options, position) == 0) {
+    if (library.updateUSERGUI(options, position, printer_address) == 0) {
         IVECMedialib::notePapersOfModel(options, model_name);
         return 0;
     }

@@ -19,15 +19,15 @@ struct PRINTQUALITY {
 // The file of the media of the printer that the stored options choose, from the installation's root.
 std::string mediaLibraryOf(KXKEYTO<TYPE_USERGUI> key);
 
-// `settings` are the options that are stored under `key`. The result is empty after logging; `failure` is the
-// message when the library is there but has no such quality.
+// `settings` are the `chosen` options, decoded. The result is empty after logging, also when the printer at that
+// address lacks the paper; `failure` is the message when the library is there but has no such quality.
 std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, const USEROPTIONS& chosen,
-                                          SERVER_COLOURSPACE colourspace,
+                                          SERVER_COLOURSPACE colourspace, const std::string& printer_address,
                                           const char* failure = "Cannot configure printquality");
 
-// Adds or refills the media library's options. Without a library the options stay as they are, but for the papers of
-// another model, which go; that is no failure.
-int refreshOptions(USERGUI& options, SERVER_COLOURSPACE colourspace);
+// Adds or refills the media library's options, with the papers of the printer at that address if it is known there.
+// Without a library the options stay as they are, but for the papers of another model, which go; that is no failure.
+int refreshOptions(USERGUI& options, SERVER_COLOURSPACE colourspace, const std::string& printer_address);
 
 // Stores the options of a media set-up, which names the printer's profile where they ask for the printer's colour
 // management. Without that profile they are stored with the colour management off.

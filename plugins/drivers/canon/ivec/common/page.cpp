@@ -1,5 +1,6 @@
 // The print file of a page: the start documents, the raster stream in SendData chunks, the end document.
 
+#include "libs/libovserver/network.h"
 #include "plugins/drivers/canon/common/raster_page.h"
 #include "plugins/drivers/canon/ivec/common/documents.h"
 #include "plugins/drivers/canon/ivec/common/paper_profile.h"
@@ -103,7 +104,8 @@ std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
     if (!(model.inks ? takesColoursOrPlates : takesColourspace)(object.colourspace, colourspaces())) return nullptr;
     const SETTINGS settings = decodeOptions(object.driver_options_key, model.options);
-    const auto quality = chosenQuality(settings, object.driver_options_key, object.colourspace);
+    const auto quality =
+        chosenQuality(settings, object.driver_options_key, object.colourspace, addressOfPrinterFor(object.pagesetup));
     if (!quality) return nullptr;
     const auto planes = model.inks ? inkPlanes(*model.inks, *quality, object) : contonePlanes(*quality, object);
     if (!planes) return nullptr;

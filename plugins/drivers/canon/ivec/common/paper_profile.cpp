@@ -1,5 +1,6 @@
 #include "plugins/drivers/canon/ivec/common/paper_profile.h"
 
+#include "libs/libovserver/network.h"
 #include "plugins/drivers/canon/ivec/common/media.h"
 
 #include "kxlib/log/log.h"
@@ -23,7 +24,7 @@ PAPERPROFILE contoneProfile(SERVER_COLOURSPACE colourspace)
 std::optional<PAPERPROFILE> screenedProfile(const SETTINGS& settings, const PAGESETUP& pagesetup)
 {
     const std::optional<PRINTQUALITY> quality =
-        chosenQuality(settings, pagesetup.driver_options_key, pagesetup.colourspace);
+        chosenQuality(settings, pagesetup.driver_options_key, pagesetup.colourspace, addressOfPrinterFor(pagesetup));
     if (!quality) return std::nullopt;
     const auto bits = std::uint16_t(quality->bits), levels = std::uint16_t(1u << bits);
 

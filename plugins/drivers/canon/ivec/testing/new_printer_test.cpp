@@ -103,3 +103,61 @@ TEST(NewIvecPrinter, printsOnThePaperThatWasChosenOrFailsWithItsName)
     server.client(change + "On'");
     EXPECT_THAT(printedOn(), HasSubstr(plain));
 }
+
+// Of two printers of one model, one loses a paper that the other still lists, and is then exchanged for a third.
+TEST(NewIvecPrinter, printsOnItsOwnPapersAlone)
+{
+    const SHORTPAUSES pauses(10);
+    constexpr unsigned print_port = 9100;
+    NETWORK network;
+    IVECPRINTER own(network), twin(network);
+    twin.serial_number = "SN2";
+    const auto takeJobs = [](IVECPRINTER& printer) {
+        printer.scripted.onConnection(print_port, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+    };
+    takeJobs(twin);
+    own.scripted.switchOff();
+    INSTALLATION server;
+    server.useTestClock();
+    server.start();
+    const ADDEDPRINTER other(server, "drv-canon-pro4000", {.address = twin.scripted.address});
+    ASSERT_TRUE(other.added()) << other.said;
+    const ADDEDPRINTER added(server, "drv-canon-pro4000",
+                             {.options = {"Paper type=Glossy Photo"}, .address = own.scripted.address});
+    ASSERT_TRUE(added.added()) << added.said;
+    const std::string settings = "settings media " + added.name, change = settings + " 'Bidirectional printing=";
+    EXPECT_THAT(server.client(settings), HasSubstr("Serial Number                Any "));
+
+    const auto hasListed = [&](const std::string& serial_number) {
+        return waitUntil([&] {
+            return contentOf(server.root / "lib/media/canon/PRO-2000/medialib.xml")
+                       .find("serialnumber=\"" + serial_number + '"') != std::string::npos;
+        });
+    };
+    const auto printed = [&](const ADDEDPRINTER& printer) {
+        const PRINTOUT out = printer.printDocument();
+        return out.printed ? "printed" : out.messages;
+    };
+    const std::string refusal = "The printer's list lacks the paper \"Glossy Photo\"";
+    own.list({plain_paper});
+    own.switchOn();
+    takeJobs(own);
+    ASSERT_TRUE(hasListed("SN1"));
+    EXPECT_THAT(printed(added), HasSubstr(refusal));
+    EXPECT_THAT(server.client(change + "Off'"), HasSubstr(refusal));
+    own.scripted.switchOff();
+    server.end(SIGTERM);
+    server.start();
+    EXPECT_THAT(printed(added), HasSubstr(refusal)) << "it is known before it answers again";
+    EXPECT_THAT(server.client("settings media " + other.name + " 'Paper type=Glossy Photo'"),
+                HasSubstr("Paper type is now Glossy Photo\n"));
+    EXPECT_EQ(printed(other), "printed");
+
+    own.serial_number = "SN3";
+    own.list({glossy_photo});
+    own.switchOn();
+    takeJobs(own);
+    ASSERT_TRUE(hasListed("SN3"));
+    EXPECT_EQ(printed(added), "printed");
+    EXPECT_THAT(server.client(change + "Off'"), HasSubstr("Serial Number is now SN3\n"));
+}
