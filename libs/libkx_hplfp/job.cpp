@@ -13,7 +13,7 @@ constexpr std::size_t bytes_at_once = 4 << 20;  // of rows; a call for each band
 
 int PACKEDJOB::select(const JOBSETUP& setup)
 {
-    printer_ = HPLFPSDKlib::open(&setup.options, setup.model);
+    printer_ = HPLFPSDKlib::openForJob(&setup.options, setup.model, setup.address);
     if (!printer_) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot intialise HP LFP library");
         return -1;

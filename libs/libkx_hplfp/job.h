@@ -12,6 +12,7 @@ namespace hplfp {
 
 struct JOBSETUP {
     std::string model;
+    std::string address;  // the printer's, as the name of a file
     USERGUI options;
     std::string name;
     std::string colourspace = "RGB";  // of the lines: a letter for each plane

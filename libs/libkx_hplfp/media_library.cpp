@@ -40,14 +40,22 @@ template <class Map> std::vector<std::string> keysOf(const Map& map)
 
 }  // namespace
 
-std::string medialibPath(const std::string& model)
+std::string medialibPath(const std::string& model, const std::string& address)
 {
-    return isPlainFileName(model) ? "lib/media/hp/" + model + "/medialib.xml" : "";
+    const std::string of_printer = address.empty() ? "" : '-' + address;
+    return isPlainFileName(model) ? "lib/media/hp/" + model + "/medialib" + of_printer + ".xml" : "";
 }
 
-XMLELEMENT openMedialibrary(const std::string& model)
+std::string knownMedialibPath(const std::string& model, const std::string& address)
 {
-    const std::string path = KXPageDataPath(medialibPath(model));
+    const std::string own = medialibPath(model, address);
+    std::error_code error;
+    return std::filesystem::exists(KXPageDataPath(own), error) ? own : medialibPath(model);
+}
+
+XMLELEMENT openMedialibrary(const std::string& model, const std::string& address)
+{
+    const std::string path = KXPageDataPath(knownMedialibPath(model, address));
     std::error_code error;
     if (!std::filesystem::exists(path, error)) return {};
     const std::optional<std::string> text = KXReadFile(path);
@@ -57,7 +65,7 @@ XMLELEMENT openMedialibrary(const std::string& model)
     return document;
 }
 
-int saveMedialibrary(const XMLELEMENT& document, const std::string& model)
+int saveMedialibrary(const XMLELEMENT& document, const std::string& model, const std::string& address)
 {
     if (MEDIALIBRARY(document).supportedMedia().empty()) {
         KXLOG(LOG_LEVEL_ERROR, "The %s has listed no papers", model.c_str());
@@ -70,7 +78,8 @@ int saveMedialibrary(const XMLELEMENT& document, const std::string& model)
         KXLOG(LOG_LEVEL_ERROR, "Failed to create directory %s", path.parent_path().c_str());
         return -1;
     }
-    if (KXReplaceFile(path, documentText(document)) == 0) return 0;
+    const std::string text = documentText(document);
+    if (KXReplaceFile(path, text) == 0 && KXReplaceFile(medialibPath(model, address), text) == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Failed to write media library %s", path.c_str());
     return -1;
 }

@@ -1,6 +1,7 @@
 #pragma once
-// The papers that a printer knows, and their contone print modes. A copy of the printer's list is kept in a file for
-// each model, so that options can be edited while the printer is off.
+// The papers that a printer knows, and their contone print modes. A copy of its list is kept, so that options can be
+// edited while the printer is off. The printer's address, given as the name of a file, tells printers of one model
+// apart; without one, the list is that of the printer of the model that has answered last.
 
 #include "kxlib/usergui/papers.h"
 #include "kxlib/xml/xml.h"
@@ -11,15 +12,18 @@
 
 namespace hplfp {
 
-// The model's file, relative to the installation; empty if the model can't be the name of a directory.
-std::string medialibPath(const std::string& model);
+// The list's file, relative to the installation; empty if the model can't be the name of a directory.
+std::string medialibPath(const std::string& model, const std::string& address = {});
+
+// The same, but that of the model as long as there is none of that printer.
+std::string knownMedialibPath(const std::string& model, const std::string& address);
 
 // The missing element comes back for a printer that hasn't been seen yet and, after logging, for an unreadable file.
-XMLELEMENT openMedialibrary(const std::string& model);
+XMLELEMENT openMedialibrary(const std::string& model, const std::string& address = {});
 
-// Readers see the old file or the whole new one. A document without a paper is refused. The result is 0 or, after
-// logging, -1.
-int saveMedialibrary(const XMLELEMENT& document, const std::string& model);
+// Keeps the list for the printer and for its model. Readers see the old file or the whole new one. A document without a
+// paper is refused. The result is 0 or, after logging, -1.
+int saveMedialibrary(const XMLELEMENT& document, const std::string& model, const std::string& address);
 
 // A print mode as users see it, for example " 600x1200dpi   6 Pass Best". Names sort by resolution and passes. The long
 // form also tells modes apart that differ in colour or in being borderless.

@@ -1,5 +1,6 @@
 #include "libs/libkx_hplfp/printer.h"
 
+#include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
 #include "kxlib/usergui/options.h"
 #include "libs/libkx_hplfp/options.h"
@@ -18,9 +19,9 @@ constexpr const char* query_names[] = {"getPrinterConfiguration", "getInkSystemS
                                        "getAlertStatus", "getMediaInformation"};
 
 // The papers that the options carry are still on the list, or there is no list.
-bool areStillListed(const MEDIALIBRARY& carried, const std::string& model)
+bool areStillListed(const MEDIALIBRARY& carried, const std::string& model, const std::string& address)
 {
-    const std::vector<LISTEDPAPER> listed = MEDIALIBRARY(openMedialibrary(model)).supportedMedia();
+    const std::vector<LISTEDPAPER> listed = MEDIALIBRARY(openMedialibrary(model, address)).supportedMedia();
     if (listed.empty()) return true;
     for (const LISTEDPAPER& paper : carried.supportedMedia()) {
         if (std::ranges::count(listed, paper.id, &LISTEDPAPER::id) > 0) continue;
@@ -53,10 +54,16 @@ std::optional<unsigned> askOnce(HPLFPSDK::IDevice& device, QUERY document, unsig
 
 std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::open(const std::string& model, const std::string& host, const ABORTFLAG* stop)
 {
-    return create(model, openMedialibrary(model), host, stop);
+    return create(model, openMedialibrary(model, addressAsFileName(host)), host, stop);
 }
 
-std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::open(const USERGUI* options, const std::string& model)
+std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::openForOptions(const std::string& model, const std::string& address)
+{
+    return create(model, openMedialibrary(model, address));
+}
+
+std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::openForJob(const USERGUI* options, const std::string& model,
+                                                     const std::string& address)
 {
     const QByteArray kept = QByteArray::fromStdString(optionText(options, CURRENT_PRINTMODE));
     XMLELEMENT media = KXXmlRead(QByteArray::fromBase64(kept).toStdString());
@@ -64,9 +71,9 @@ std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::open(const USERGUI* options, const std
         KXLOG(LOG_LEVEL_ERROR, "The print mode in the printer options is damaged");
         return nullptr;
     }
-    if (kept.isEmpty()) return open(model);
+    if (kept.isEmpty()) return openForOptions(model, address);
     auto printer = create(model, std::move(media));
-    return printer && areStillListed(printer->media(), model) ? std::move(printer) : nullptr;
+    return printer && areStillListed(printer->media(), model, address) ? std::move(printer) : nullptr;
 }
 
 std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::create(const std::string& model, XMLELEMENT media, const std::string& host,
@@ -76,7 +83,7 @@ std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::create(const std::string& model, XMLEL
         KXLOG(LOG_LEVEL_ERROR, "Null printer model");
         return nullptr;
     }
-    std::unique_ptr<HPLFPSDKlib> printer(new HPLFPSDKlib(model, std::move(media)));
+    std::unique_ptr<HPLFPSDKlib> printer(new HPLFPSDKlib(model, host, std::move(media)));
     printer->device_ = DEVICE::getPrinter(host, model, stop);
     if (!printer->device_) return nullptr;
 
@@ -123,11 +130,12 @@ XMLELEMENT HPLFPSDKlib::query(QUERY document, const ABORTFLAG& abort, CLOCK& clo
 
 int HPLFPSDKlib::updateMediaLibrary(const ABORTFLAG& abort, CLOCK& clock) const
 {
+    const std::string address = addressAsFileName(host_);
     std::error_code missing;
-    const auto written = std::filesystem::last_write_time(medialibPath(model_), missing);
+    const auto written = std::filesystem::last_write_time(medialibPath(model_, address), missing);
     if (!missing && std::filesystem::file_time_type::clock::now() - written <= 900s) return 0;
     const XMLELEMENT document = query(QUERY::MEDIA, abort, clock);
-    return document ? saveMedialibrary(document, model_) : -1;
+    return document ? saveMedialibrary(document, model_, address) : -1;
 }
 
 }  // namespace hplfp

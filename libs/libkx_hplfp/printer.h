@@ -14,14 +14,18 @@ enum class QUERY { CONFIGURATION, INK_SYSTEM, PRINTER_STATUS, ALERTS, MEDIA };
 
 class HPLFPSDKlib {
 public:
-    // Opens with the model's media library. Only queries need a host. Null after logging, or after a stop.
-    static std::unique_ptr<HPLFPSDKlib> open(const std::string& model, const std::string& host = {},
+    // Opens for queries to the printer at that host, with its media library. Null after logging, or after a stop.
+    static std::unique_ptr<HPLFPSDKlib> open(const std::string& model, const std::string& host,
                                              const ABORTFLAG* stop = nullptr);
 
-    // Opens with the one paper and print mode that the options carry in them, as jobs do. Options that were stored
-    // before the printer's papers came carry none, and the model's media library takes their place. Null after logging,
-    // also when the printer no longer lists the paper.
-    static std::unique_ptr<HPLFPSDKlib> open(const USERGUI* options, const std::string& model);
+    // The others need no printer. Its address, as the name of a file, chooses the media library.
+    static std::unique_ptr<HPLFPSDKlib> openForOptions(const std::string& model, const std::string& address = {});
+
+    // Opens with the one paper and print mode that the options carry in them. Options that were stored before the
+    // printer's papers came carry none, and its media library takes their place. Null after logging, also when the
+    // printer no longer lists the paper.
+    static std::unique_ptr<HPLFPSDKlib> openForJob(const USERGUI* options, const std::string& model,
+                                                   const std::string& address = {});
 
     const DEVICE& device() const { return *device_; }
     const CAPABILITIES& capabilities() const { return capabilities_; }
@@ -31,16 +35,19 @@ public:
     // element comes back after a failure, which is logged, and after a stop.
     XMLELEMENT query(QUERY document, const ABORTFLAG& abort, CLOCK& clock) const;
 
-    // Fetches the model's media library when its file is missing or older than 15 minutes. Objects that are open keep
+    // Fetches the printer's media library when its file is missing or older than 15 minutes. Objects that are open keep
     // the library that they have. The result is 0 or, after logging, -1.
     int updateMediaLibrary(const ABORTFLAG& abort, CLOCK& clock) const;
 
 private:
-    HPLFPSDKlib(const std::string& model, XMLELEMENT media) : model_(model), media_(std::move(media)) {}
+    HPLFPSDKlib(const std::string& model, const std::string& host, XMLELEMENT media)
+        : model_(model), host_(host), media_(std::move(media))
+    {
+    }
     static std::unique_ptr<HPLFPSDKlib> create(const std::string& model, XMLELEMENT media, const std::string& host = {},
                                                const ABORTFLAG* stop = nullptr);
 
-    std::string model_;
+    std::string model_, host_;
     std::unique_ptr<DEVICE> device_;
     CAPABILITIES capabilities_;
     MEDIALIBRARY media_;

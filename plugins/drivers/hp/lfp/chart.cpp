@@ -2,6 +2,7 @@
 
 #include "libs/libkx_hplfp/chart.h"
 
+#include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/store/store.h"
@@ -68,6 +69,7 @@ int printAndMeasure(const KXJOB& job, const CHARTPAGES& pages, const std::string
     const USERGUI options = optionsOf(job);
     const std::string model = modelOf(&options);
     const auto printer = hplfp::SPECTROJOB::startSpectroJob({.model = model,
+                                                             .address = addressAsFileName(host),
                                                              .options = options,
                                                              .name = job.name,
                                                              .bits = OVIMG_Header(*image).bits,

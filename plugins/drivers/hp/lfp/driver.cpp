@@ -9,6 +9,7 @@
 #include "libs/libkx_hplfp/media_library.h"
 #include "libs/libkx_hplfp/monitor.h"
 #include "libs/libkx_hplfp/options.h"
+#include "libs/libovserver/network.h"
 
 #include <algorithm>
 
@@ -29,8 +30,9 @@ struct SETUP {
     std::unique_ptr<hplfp::HPLFPSDKlib> printer;
     std::optional<hplfp::PRINTMODE> mode;  // nothing after logging
 
-    SETUP(const USEROPTIONS& chosen, SERVER_COLOURSPACE colourspace)
-        : options(chosen ? *chosen : USERGUI()), printer(hplfp::HPLFPSDKlib::open(&options, modelOf(&options)))
+    SETUP(const USEROPTIONS& chosen, SERVER_COLOURSPACE colourspace, const std::string& printer_address)
+        : options(chosen ? *chosen : USERGUI()),
+          printer(hplfp::HPLFPSDKlib::openForJob(&options, modelOf(&options), printer_address))
     {
         const char* const letters = colourspace == CS_BLACK ? "K" : colourspace == CS_RGB ? "RGB" : "CMYK";
         if (!printer) {
@@ -105,9 +107,9 @@ OUTPUTDRIVERINFO describe()
     return info;
 }
 
-int updateOptions(int, USERGUI& options, int)
+int updateOptions(int media_id, USERGUI& options, int)
 {
-    const auto printer = hplfp::HPLFPSDKlib::open(modelOf(&options));
+    const auto printer = hplfp::HPLFPSDKlib::openForOptions(modelOf(&options), addressOfPrinterForMedia(media_id));
     if (!printer) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to open HP Raster Library");
         return -1;
@@ -131,7 +133,7 @@ int putOptions(int item_id, USERGUI& options)
 
 int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 {
-    const SETUP setup(options, pagesetup.colourspace);
+    const SETUP setup(options, pagesetup.colourspace, addressOfPrinterFor(pagesetup));
     if (!setup.mode) {
         if (setup.printer) KXLOG(LOG_LEVEL_ERROR, "Cannot set printmode in HP LFP library");
         return -1;
@@ -144,16 +146,16 @@ int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 int hardwareMargins(MEDIASETUP& media)
 {
     if (!media.driver_options_key.isSet()) return -1;
-    const SETUP setup(media.driver_options_key, media.colourspace);
+    const SETUP setup(media.driver_options_key, media.colourspace, addressOfPrinterFor(media.driver_options_key));
     const auto margins = setup.mode ? hplfp::getHardwareMargins(*setup.printer, &setup.options) : std::nullopt;
     if (!margins) return -1;
     hp::setHardwareMargins(media, *margins);
     return 0;
 }
 
-std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string&)
+std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string& address)
 {
-    return {"Frameworks/libhplfpsdk.so", hplfp::medialibPath(modelOf(pagesetup.driver_options_key))};
+    return {"Frameworks/libhplfpsdk.so", hplfp::knownMedialibPath(modelOf(pagesetup.driver_options_key), address)};
 }
 
 std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)

@@ -6,6 +6,7 @@
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/store/store.h"
 #include "libs/libkx_hplfp/job.h"
+#include "libs/libovserver/network.h"
 #include "plugins/drivers/common/charts.h"
 #include "plugins/drivers/common/paper_profile.h"
 #include "plugins/drivers/common/print_file.h"
@@ -30,6 +31,7 @@ public:
             return output_.passOn(file);
         };
         job_ = hplfp::PRINTJOB::startJob({.model = modelOf(&options),
+                                          .address = addressOfPrinterFor(object.pagesetup),
                                           .options = options,
                                           .name = object.job.name,
                                           .bits = object.bits_per_plane.at(0),

@@ -29,6 +29,11 @@ protected:
         server.useTestClock();
         server.start();
     }
+    // The papers that a printer of the default model has listed.
+    fs::path papersOf(const SCRIPTEDPRINTER& owner) const
+    {
+        return server.root / "lib/media/hp/HP DesignJet Z9 44in" / ("medialib-" + owner.address + ".xml");
+    }
     bool shows(const std::string& command, const std::string& text) const
     {
         return waitUntil([&] { return server.client(command).find(text) != std::string::npos; });
@@ -120,7 +125,8 @@ TEST_F(HpLfpServer, printsOnThePaperThatWasChosenOrFailsWithItsName)
     EXPECT_THAT(server.client(settings + " 'Paper type=Proofing Matte Paper' 'Print mode= 600x 600dpi  12 Pass Best'"),
                 HasSubstr("Paper type is now Proofing Matte Paper\n"));
 
-    const fs::path library = server.root / "lib/media/hp/HP DesignJet Z9 44in/medialib.xml";
+    const fs::path library = papersOf(printer);
+    ASSERT_TRUE(waitUntil([&] { return fs::exists(library); }));
     const std::string usual = contentOf(library);
     const auto answer = [&](const std::string& from, const std::string& to) {
         std::string list = usual;
@@ -162,13 +168,54 @@ TEST_F(HpLfpServer, printsOnThePaperThatWasChosenOrFailsWithItsName)
     EXPECT_EQ(printedOn(), "3000");
 }
 
+// Two printers of one model have different papers.
+TEST_F(HpLfpServer, printsOnItsOwnPapersAlone)
+{
+    constexpr unsigned question_port = 8085;
+    const SHORTPAUSES pauses(10);
+    SCRIPTEDPRINTER twin(network);
+    data.set("hplfpsdk", R"({"port": )" + std::to_string(question_port) + "}");
+    const auto switchOn = [&](SCRIPTEDPRINTER& one, const std::string& paper) {
+        one.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+        one.onConnection(question_port, [this, paper](PRINTERCONNECTION& peer) {
+            const std::string file = peer.readThrough("\n"), usual = "Proofing Matte Paper";
+            std::string text =
+                contentOf(server.root / "lib/media/hp/HP DesignJet Z9 44in" / file.substr(0, file.size() - 1));
+            for (std::size_t at = 0; (at = text.find(usual, at)) != std::string::npos; at += paper.size())
+                text.replace(at, usual.size(), paper);
+            for (std::size_t at = 0; (at = text.find(">2120<", at)) != std::string::npos; ++at)
+                text.replace(at, 6, paper == usual ? ">2120<" : ">3000<");
+            peer.write(text);
+        });
+    };
+    switchOn(printer, "Proofing Matte Paper");
+    switchOn(twin, "Owner Canvas");
+    start();
+    const ADDEDPRINTER first(server, "drv-hp-z9-contone", {.resolution = "300", .address = printer.address});
+    const ADDEDPRINTER second(server, "drv-hp-z9-contone", {.resolution = "300", .address = twin.address});
+    ASSERT_TRUE(first.added() && second.added()) << first.said << second.said;
+    ASSERT_TRUE(waitUntil([&] { return fs::exists(papersOf(printer)) && fs::exists(papersOf(twin)); }));
+    const struct {
+        const ADDEDPRINTER& added;
+        const char *own, *others;
+    } cases[] = {{first, "Proofing Matte Paper", "Owner Canvas"}, {second, "Owner Canvas", "Proofing Matte Paper"}};
+    for (const auto& c : cases) {
+        const std::string settings = "settings media " + c.added.name;
+        EXPECT_THAT(server.client(settings), testing::Not(HasSubstr(c.others)));
+        EXPECT_THAT(server.client(settings + " 'Paper type=" + c.own + "'"), HasSubstr(c.own));
+        const PRINTOUT out = c.added.printDocument(rgb_page);
+        EXPECT_TRUE(out.printed) << out.messages;
+    }
+}
+
 TEST_F(HpLfpServer, papersOfAnotherModelDontReplaceThoseOfTheSetups)
 {
     const SHORTPAUSES pauses(10);
     start();
     const ADDEDPRINTER added(server, "drv-hp-z9-contone", {.address = printer.address});
     ASSERT_TRUE(added.added()) << added.said;
-    const fs::path models = server.root / "lib/media/hp", papers = models / "HP DesignJet Z9 44in/medialib.xml";
+    const fs::path models = server.root / "lib/media/hp", papers = papersOf(printer);
+    ASSERT_TRUE(waitUntil([&] { return fs::exists(papers); }));
     const std::string before = contentOf(papers);
 
     // The printer is exchanged.
