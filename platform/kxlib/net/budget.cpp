@@ -65,26 +65,53 @@ static std::string hostOf(const std::string& source)
     return on == source.npos ? source : source.substr(on + 4);
 }
 
+struct FAILEDJOBS {
+    std::uint64_t jobs = 0, bytes = 0;
+};
+
+static std::map<std::string, FAILEDJOBS> failedJobsByHost()
+{
+    std::map<std::string, FAILEDJOBS> hosts;
+    for (const auto& job : KXJobGetFailedJobs()) {
+        FAILEDJOBS& failed = hosts[hostOf(job->source)];
+        ++failed.jobs;
+        failed.bytes += job->size;
+    }
+    return hosts;
+}
+
+// False: there were none.
+static bool waitForDocumentsToBeIdentified()
+{
+    constexpr auto between_looks = std::chrono::milliseconds(100);
+    constexpr int most_looks = 50;
+    int looks = 0;
+    while (looks < most_looks && KXJobWaiting(QUEUE_AUTODETECT, 0)) {
+        ++looks;
+        if (KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag())) break;
+    }
+    return looks > 0;
+}
+
 std::uint64_t KXLargestDocumentFrom(const std::string& source)
 {
     constexpr unsigned most_failed_jobs = 200, part_of_disk = 4;
-    struct FAILED {
-        std::uint64_t jobs = 0, bytes = 0;
-    };
-    FAILED all;
-    std::map<std::string, FAILED> senders;
-    for (const auto& job : KXJobGetFailedJobs())
-        for (FAILED* const failed : {&all, &senders[hostOf(job->source)]}) {
-            ++failed->jobs;
-            failed->bytes += job->size;
-        }
+    const std::string host = hostOf(source);
+    std::map<std::string, FAILEDJOBS> hosts = failedJobsByHost();
+    // Of a host with failed ones, those that nobody has looked at yet may fail too.
+    if (hosts.contains(host) && waitForDocumentsToBeIdentified()) hosts = failedJobsByHost();
     const std::uint64_t most =
         static_cast<std::uint64_t>(GetTotalDiskSpace(KXGetVariables()->spool_dir)) / part_of_disk;
-    const auto own = senders.find(hostOf(source));
-    if (own == senders.end()) return most;
+    const auto own = hosts.find(host);
+    if (own == hosts.end()) return most;
+    FAILEDJOBS all;
+    for (const auto& [name, failed] : hosts) {
+        all.jobs += failed.jobs;
+        all.bytes += failed.bytes;
+    }
     // Only who has no less than the others on average is refused.
-    if (all.jobs >= most_failed_jobs && own->second.jobs * senders.size() >= all.jobs) return 0;
-    return own->second.bytes * senders.size() >= all.bytes ? most - std::min(most, all.bytes) : most;
+    if (all.jobs >= most_failed_jobs && own->second.jobs * hosts.size() >= all.jobs) return 0;
+    return own->second.bytes * hosts.size() >= all.bytes ? most - std::min(most, all.bytes) : most;
 }
 
 bool mayMailOfStrangersJob()
