@@ -9,7 +9,9 @@
 
 #include <QDateTime>
 #include <QDir>
+#include <QScopeGuard>
 #include <cstdio>
+#include <future>
 
 namespace manager {
 
@@ -49,6 +51,35 @@ QString stoppedServerText()
 QString sentenceAboutProduct(const QString& start, const QString& end)
 {
     return QString("%1, %2 %3 %4 %5").arg(start, productName(), ServerControl::tr("version"), product_version, end);
+}
+
+RESTOREREPORT restoreUnseen(const QString& file)
+{
+    const int listener = LogErrorAddClient([](const LOGMESSAGE& message) {
+        std::fprintf(stderr, "%s, %s: %s\n", message.module.c_str(), message.routine.c_str(), message.text.c_str());
+    });
+    const LOGGEDTEXTS errors;
+    const RESTORERESULT result = restoreBackup(file.toStdString());
+    LogErrorRemoveClient(listener);
+
+    const QString stopped = ServerControl::tr("The server is stopped. Start this program again to start it");
+    const auto failed = [&](const char* details, const QString& what_next) -> RESTOREREPORT {
+        return {QMessageBox::Critical, ServerControl::tr("Restore failed"),
+                paragraphs({ServerControl::tr(details), errors.texts().join('\n'), what_next})};
+    };
+    switch (result) {
+    case RESTORERESULT::RESTORED:
+        return {QMessageBox::Information, ServerControl::tr("Restore finished"),
+                paragraphs({ServerControl::tr("Server Restore was successful"), stopped})};
+    case RESTORERESULT::FAILED:
+        return failed("Server Restore has failed and the server has been reverted to its last state", stopped);
+    case RESTORERESULT::NO_SNAPSHOT: return failed("Could not create a server snapshot", stopped);
+    case RESTORERESULT::NOT_REVERTED:
+        return failed("The previous files are in the directory \"snapshot\"",
+                      ServerControl::tr("Start this program again to put them back"));
+    case RESTORERESULT::SERVER_RUNS: break;
+    }
+    return {QMessageBox::Warning, "<p>" + ServerPanel::foreignServerText(), {}};
 }
 
 }  // namespace
@@ -184,31 +215,18 @@ void ServerControl::processFiles(const QStringList& files, const std::function<v
 
 RESTOREREPORT restore(const QString& file)
 {
-    const int listener = LogErrorAddClient([](const LOGMESSAGE& message) {
-        std::fprintf(stderr, "%s, %s: %s\n", message.module.c_str(), message.routine.c_str(), message.text.c_str());
+    QProgressDialog notice(ServerControl::tr("Restoring the server from the backup"), {}, 0, 0);
+    notice.setWindowTitle(QApplication::applicationDisplayName());
+    notice.setMinimumWidth(450);
+    notice.show();
+    QEventLoop loop;
+    std::future<RESTOREREPORT> report = std::async(std::launch::async, [&] {
+        const auto end =
+            qScopeGuard([&] { QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection); });
+        return restoreUnseen(file);
     });
-    const LOGGEDTEXTS errors;
-    const RESTORERESULT result = restoreBackup(file.toStdString());
-    LogErrorRemoveClient(listener);
-
-    const QString stopped = ServerControl::tr("The server is stopped. Start this program again to start it");
-    const auto failed = [&](const char* details, const QString& what_next) -> RESTOREREPORT {
-        return {QMessageBox::Critical, ServerControl::tr("Restore failed"),
-                paragraphs({ServerControl::tr(details), errors.texts().join('\n'), what_next})};
-    };
-    switch (result) {
-    case RESTORERESULT::RESTORED:
-        return {QMessageBox::Information, ServerControl::tr("Restore finished"),
-                paragraphs({ServerControl::tr("Server Restore was successful"), stopped})};
-    case RESTORERESULT::FAILED:
-        return failed("Server Restore has failed and the server has been reverted to its last state", stopped);
-    case RESTORERESULT::NO_SNAPSHOT: return failed("Could not create a server snapshot", stopped);
-    case RESTORERESULT::NOT_REVERTED:
-        return failed("The previous files are in the directory \"snapshot\"",
-                      ServerControl::tr("Start this program again to put them back"));
-    case RESTORERESULT::SERVER_RUNS: break;
-    }
-    return {QMessageBox::Warning, "<p>" + ServerPanel::foreignServerText(), {}};
+    loop.exec();
+    return report.get();
 }
 
 void RESTOREREPORT::show() const { showBox(nullptr, icon, ServerControl::tr("Restore Server"), text, details); }

@@ -44,10 +44,16 @@ void orvane_shutdown(int)
     errno = error;
 }
 
-void catchSignals()
+void handleSignals(void (*handler)(int))
 {
-    quit_asked = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, orvane_shutdown);
+    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, handler);
+}
+
+// Only a message to the user is left. It holds up neither a later start nor a signal.
+void beginLastMessage(OpenDocumentsService& later_starts)
+{
+    later_starts.close();
+    handleSignals(SIG_DFL);
 }
 
 // The program lies in "bin", or three levels down in an application's own directory. Empty: it has no installation.
@@ -145,7 +151,8 @@ int servercontrol(int argc, char** argv)
         return NO_INSTALLATION;
     }
     ::umask(2);
-    catchSignals();
+    quit_asked = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    handleSignals(orvane_shutdown);
     KXStartLibrary(KXROLE_MANAGER);
     {
         const WRITEASOWNER owner;
@@ -166,7 +173,7 @@ int servercontrol(int argc, char** argv)
 
     QStringList troubles;
     if (const char* complaint = openServerData(troubles)) {
-        later_starts.close();
+        beginLastMessage(later_starts);
         QMessageBox::critical(nullptr, "ServerControl", ServerControl::tr(complaint));
         return NO_DATA;
     }
@@ -177,7 +184,7 @@ int servercontrol(int argc, char** argv)
     while (!threadpoolWait(std::chrono::seconds(1))) {}
     if (!backup.isEmpty()) {
         const RESTOREREPORT report = restore(backup);
-        later_starts.close();  // the report asks the user to start this program again
+        beginLastMessage(later_starts);
         report.show();
     }
     KXCloseDB();
