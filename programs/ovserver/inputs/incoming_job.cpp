@@ -1,6 +1,7 @@
 #include "programs/ovserver/inputs/incoming_job.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
@@ -9,7 +10,9 @@
 #include "programs/ovserver/inputs/inputs.h"
 #include "shared/render/job/process.h"
 
+#include <QRegularExpression>
 #include <algorithm>
+#include <array>
 #include <cctype>
 #include <filesystem>
 
@@ -41,6 +44,24 @@ KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::
     job.flags2 |= KXGetJobFlags2ForPagesetup(input.key) | JOB2_WITHOUT_LOGIN;
     job.copies = KXGetCopiesForPagesetup(input.key);
     return job;
+}
+
+std::string nameOfDocument(const std::string& spool_path, const std::string& source)
+{
+    static const QRegularExpression title(R"x((*ANYCRLF)^%%Title: *+(?!\(atend\))\(?([^\x00-\x1f]+?)\)? *$)x"
+                                          R"x(|@PJL +(?:JOB +NAME|SET +JOBNAME) *= *"([^"\x00-\x1f]+)")x",
+                                          QRegularExpression::MultilineOption |
+                                              QRegularExpression::CaseInsensitiveOption);
+    std::array<char, 4096> beginning;
+    const KXFILE file = KX_fopen(spool_path, "rb");
+    const int size = file ? static_cast<int>(std::fread(beginning.data(), 1, beginning.size(), file.get())) : 0;
+    const QRegularExpressionMatch found = title.match(QString::fromLatin1(beginning.data(), size));
+    const QByteArray bytes = found.captured(found.lastCapturedIndex()).toLatin1();
+    QString name = QString::fromUtf8(bytes);
+    if (name.contains(QChar::ReplacementCharacter)) name = QString::fromLatin1(bytes);
+    constexpr int longest_name = 200;
+    const std::string text = StripTrailingFileExtensions(name.left(longest_name).trimmed().toStdString());
+    return text.empty() ? "Document from " + source : text;
 }
 
 std::string spoolEndingFor(const std::string& file_name, const char* usual)

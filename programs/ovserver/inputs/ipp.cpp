@@ -103,7 +103,7 @@ int submit_ipp_data_as_job(IPPCONNECTION& connection, const IPPREQUEST& request,
     if (*size == 0) return withoutJob(static_cast<int>(AllocateJobNo()));
 
     const std::string name =
-        request.job_name.empty() ? "Incoming.. no name yet" : StripTrailingFileExtensions(request.job_name);
+        request.job_name.empty() ? nameOfDocument(path, source) : StripTrailingFileExtensions(request.job_name);
     KXJOB job = makeIncomingJob(input, name, source, path, *size);
     const unsigned id = job.id;
     const KXLOGJOB logging(id);

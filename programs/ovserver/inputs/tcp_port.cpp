@@ -90,7 +90,7 @@ bool takeDocument(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLA
         KXLOG(LOG_LEVEL_ERROR, "Cannot open scratch file");
         return false;
     }
-    KXJOB job = makeIncomingJob(input, "Incoming.. no name yet", KXPeerHostName(connection.peer()), path, 0);
+    KXJOB job = makeIncomingJob(input, name_of_arriving_job, KXPeerHostName(connection.peer()), path, 0);
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
     bool queued = fixJobTicket(job) == 0;
@@ -112,7 +112,9 @@ bool takeDocument(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLA
         KXJobRemove(job.id);
         return result == 0 && written;  // there was none
     }
+    const std::string name = nameOfDocument(path, job.source);
     KXJobUpdate(job.id, [&](KXJOB& received) {
+        received.name = name;
         received.size = received.input_pages[0].received_files[0].size = size;
         received.receive_time = std::time(nullptr) - start;
     });
