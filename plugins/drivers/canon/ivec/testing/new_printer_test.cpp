@@ -45,6 +45,13 @@ TEST(NewIvecPrinter, handsOutItsMediaShowsItsStatusAndPrints)
     const ADDEDPRINTER contone(server, "drv-canon-pro4000-htm", {.address = printer.scripted.address});
     ASSERT_TRUE(contone.added()) << contone.said;
     EXPECT_THAT(server.client("settings media " + contone.name), HasSubstr("Use printer colour management"));
+
+    printer.list({plain_paper});
+    server.client("maintain " + added.name + " 'Fetch papers'");
+    const auto has_come = [&] {
+        return server.client("settings media " + added.name).find("Glossy Photo, which is gone") != std::string::npos;
+    };
+    EXPECT_TRUE(waitUntil(has_come, std::chrono::seconds(10))) << "that is long before the next poll is due";
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 
