@@ -76,10 +76,10 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
         if (word == "spot" && !rest.empty()) document.spots[rest.substr(1)] = lab;
         if (word == "font" && !rest.empty()) document.irreplaceable_fonts.insert(rest.substr(1));
         if (word == "composite" && !rest.empty()) document.composite_fonts.insert(rest.substr(1));
+        document.lacks_gothic |= word == "gothic";
         document.needs_password |= word == "password";
         document.is_cut |= word == "cut";
-        if (word == "warning")
-            KXLOG(LOG_LEVEL_WARNING, "CMYK colours with a profile of their own may change:%s", rest.c_str());
+        if (word == "warning" && !rest.empty()) KXLOG(LOG_LEVEL_WARNING, "%s", rest.c_str() + 1);
     }
     return lines.eof() ? std::optional(document) : std::nullopt;
 }

@@ -24,6 +24,7 @@ struct PDFDOCUMENT {
     std::map<std::string, std::array<double, 3>> spots;
     std::set<std::string> irreplaceable_fonts;  // composite ones; text in another would be random signs
     std::set<std::string> composite_fonts;      // text in an ordinary one would be missing, or random letters
+    bool lacks_gothic = false;                  // Japanese text lacks its fonts, which are all without serifs
     bool needs_password = false;
     bool is_cut = false;  // Ghostscript would draw what is left without a word: pages without their fonts or pictures
 };

@@ -221,6 +221,7 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
             reader->spots = document->spots;
             drawing.irreplaceable_fonts = document->irreplaceable_fonts;
             drawing.composite_fonts = document->composite_fonts;
+            drawing.gothic = document->lacks_gothic;
             for (unsigned page = 0; page < document->pages.size(); ++page) {
                 if (document->pages[page].incomplete) drawing.incomplete.insert(page + 1);
                 if (document->pages[page].damaged) drawing.damaged.insert(page + 1);

@@ -17,6 +17,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <regex>
 #include <unistd.h>
 
@@ -36,6 +37,17 @@ constexpr unsigned THE_END = ~0u;    // the page of what is logged only when the
 // For Chinese, Japanese and Korean text whose font isn't embedded. Ghostscript's own has neither Latin letters nor
 // Hangul.
 constexpr const char* ASIAN_FONT = "/usr/share/fonts/truetype/wqy/wqy-zenhei.ttc";
+
+// Ghostscript has one font for all Japanese text whose own isn't embedded, usually one with serifs. This list of fonts
+// takes the place of the system's.
+constexpr const char *GOTHIC_FONT = "/usr/share/fonts/truetype/fonts-japanese-gothic.ttf", *FONT_LISTS = "fontlists";
+void listGothicFont(const std::string& directory)
+{
+    std::error_code error;
+    std::filesystem::create_directory(directory + '/' + FONT_LISTS, error);
+    std::ofstream(directory + '/' + FONT_LISTS + "/cidfmap")
+        << "/Adobe-Japan1 << /FileType /TrueType /Path (" << GOTHIC_FONT << ") /SubfontID 0 /CSI [(Japan1) 4] >> ;\n";
+}
 
 // Says each page's size before its first byte: the plain 16-bit device writes nothing but pixels.
 constexpr const char* ANNOUNCE_PAGES =
@@ -118,6 +130,7 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     if (drawing.first > 1) list.push_back("-dFirstPage=" + std::to_string(drawing.first));
     if (drawing.last) list.push_back("-dLastPage=" + std::to_string(drawing.last));
     if (drawing.older) list.push_back("-dNEWPDF=false");
+    if (drawing.gothic) list.push_back("-I" + std::string(FONT_LISTS));
     if (std::filesystem::exists(ASIAN_FONT)) list.push_back("-sCIDFSubstFont=" + std::string(ASIAN_FONT));
     if (drawing.spots) {
         list.push_back("-dMaxSpots=" + std::to_string(MAX_SPOTS));
@@ -185,6 +198,7 @@ constexpr COMPLAINT complaints[] = {  // words, level, said
     {"error in group definition",     LOG_LEVEL_WARNING, "A transparent part can't be drawn rightly"},
     {"error in image colour",         LOG_LEVEL_WARNING, "The colours of a picture can't be read"},
     {"ignoring zlib error",           LOG_LEVEL_ERROR,   DAMAGED_DATA},
+    {"information: [/PageSize",       LOG_LEVEL_ERROR,   "No page can be drawn in this size. Correct it, and export the file again"},
     {"No pages will be processed",    LOG_LEVEL_ERROR,   "The file is damaged: no page can be found in it. Export it again"},
 };
 // clang-format on
@@ -213,6 +227,7 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
         KXLOG(LOG_LEVEL_ERROR, "Cannot make %s: %s", scratch.c_str(), error.message().c_str());
         return nullptr;
     }
+    if (drawing.gothic) listGothicFont(drawing.directory);
     KXPROGRAM program{.path = ghostscript_program,
                       .arguments = arguments(drawing),
                       .environment = limitsOfDocuments(KXGetVariables()->ghostscript_time_limit),
@@ -319,7 +334,11 @@ void GHOSTSCRIPT::understand(const std::string& line)
         failed_.insert(page);
         return complain(page, LOG_LEVEL_ERROR, "A picture is damaged (" + line.substr(9) + "). Export the file again");
     }
-    if (holdsOneOf(line, {"**** Error"}) || line.starts_with("Error: "))
+    if (line.starts_with("@missing ")) {
+        if (missing_.size() < MOST_MESSAGES) ++missing_[{page, line.substr(9)}];
+        return;
+    }
+    if (startsWithOneOf(std::string_view(line).substr(text), {"**** Error", "Error: "}))
         return fail(line.substr(text) + (holdsOneOf(line, {"VMerror"})
                                              ? " (out of memory; see ghostscript_memory_limit in etc/kx.conf)"
                                              : ""));
@@ -401,6 +420,11 @@ void GHOSTSCRIPT::logMessages(unsigned page)
         std::stable_partition(messages_.begin(), messages_.end(), [&](const MESSAGE& one) { return one.page <= page; });
     for (auto one = messages_.begin(); one != later; ++one) KXLOG(one->level, "%s", one->text.c_str());
     messages_.erase(messages_.begin(), later);
+    for (; !missing_.empty() && missing_.begin()->first.first <= page; missing_.erase(missing_.begin()))
+        KXLOG(LOG_LEVEL_WARNING,
+              "Characters that can't be printed: %u. %s has taken the place of their font and lacks them. Embed all "
+              "fonts when you export the file",
+              missing_.begin()->second, missing_.begin()->first.second.c_str());
 }
 
 // Ghostscript has gone on to other pages, and what it says of those stays out.

@@ -6,6 +6,7 @@
 #include "kxlib/raster/scanlinebuf.h"
 #include "kxlib/system/process.h"
 
+#include <map>
 #include <memory>
 #include <set>
 #include <span>
@@ -32,6 +33,7 @@ struct DRAWING {
     bool black_point = false;
     bool older =
         false;  // with Ghostscript's older reader of PDF files, which gets on with some fonts that the new can't
+    bool gothic = false;  // Japanese text without its font gets letters without serifs
 
     // What can't be drawn rightly, as far as the inspection knows: fonts that nothing replaces or no ordinary font
     // does, and pages.
@@ -102,6 +104,7 @@ private:
     std::set<unsigned> doubtful_;   // pages with such fonts
     std::unique_ptr<GHOSTSCRIPT> older_;
     std::vector<MESSAGE> messages_;
+    std::map<std::pair<unsigned, std::string>, unsigned> missing_;  // characters, by page and font that lacks them
     std::set<unsigned> failed_;
     std::vector<std::pair<unsigned, unsigned>> sizes_;  // announced, not yet taken (16 bits without spots)
 };

@@ -5,9 +5,10 @@
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
 //   font NAME             no other font can take its place: the text would be random signs
 //   composite NAME        a font whose text no ordinary font can show
+//   gothic                Japanese text lacks its fonts, which are all without serifs
 //   password              it can't be read without one
 //   cut                   it is damaged and lacks its end
-//   warning TEXT          EXACT is needed, but can't be written
+//   warning TEXT          for the user
 //   error TEXT            it can't be read; the exit code is 1
 
 #define POINTERHOLDER_TRANSITION 4
@@ -210,6 +211,61 @@ std::string withoutCase(std::string name)
     return name;
 }
 
+// Layers may be switched for print alone. Ghostscript draws those that are seen on a screen. False: they are the same.
+bool showLayersOfPrint(QPDFObjectHandle catalogue)
+{
+    QPDFObjectHandle layers = catalogue.getKey("/OCProperties");
+    QPDFObjectHandle usual = layers.isDictionary() ? layers.getKey("/D") : layers;
+    if (!usual.isDictionary()) return false;
+    const auto members = [](QPDFObjectHandle owner, const char* key) {
+        QPDFObjectHandle array = owner.isDictionary() ? owner.getKey(key) : owner;
+        return array.isArray() ? array.getArrayAsVector() : std::vector<QPDFObjectHandle>{};
+    };
+    std::map<QPDFObjGen, bool> shown;
+    for (QPDFObjectHandle layer : members(usual, "/ON")) shown[layer.getObjGen()] = true;
+    for (QPDFObjectHandle layer : members(usual, "/OFF")) shown[layer.getObjGen()] = false;
+    bool differs = false;
+    for (QPDFObjectHandle automatic : members(usual, "/AS"))
+        for (QPDFObjectHandle layer : members(automatic, "/OCGs")) {
+            QPDFObjectHandle usage = layer.isDictionary() ? layer.getKey("/Usage") : layer;
+            QPDFObjectHandle print = usage.isDictionary() ? usage.getKey("/Print") : usage;
+            if (!automatic.getKey("/Event").isNameAndEquals("/Print") || !layer.isIndirect() || !print.isDictionary() ||
+                !print.getKey("/PrintState").isName())
+                continue;
+            const bool printed = print.getKey("/PrintState").isNameAndEquals("/ON");
+            bool& seen =
+                shown.try_emplace(layer.getObjGen(), !usual.getKey("/BaseState").isNameAndEquals("/OFF")).first->second;
+            differs |= seen != printed;
+            seen = printed;
+        }
+    if (!differs) return false;
+    QPDFObjectHandle on = QPDFObjectHandle::newArray(), off = QPDFObjectHandle::newArray();
+    for (const auto& [layer, seen] : shown) (seen ? on : off).appendItem(catalogue.getOwningQPDF()->getObject(layer));
+    usual.replaceKey("/ON", on);
+    usual.replaceKey("/OFF", off);
+    return true;
+}
+
+// Some programs that fill in a form leave the fields as they looked when they were empty, and ask the reader to draw
+// them. This is the text that such a field lacks.
+std::string textLackedBy(QPDFObjectHandle field)
+{
+    QPDFObjectHandle look = field.getKey("/AP").getKey("/N"), kind, value;
+    for (int depth = 0; field.isDictionary() && depth < DEEPEST; field = field.getKey("/Parent"), ++depth) {
+        if (!kind.isInitialized() && field.hasKey("/FT")) kind = field.getKey("/FT");
+        if (!value.isInitialized() && field.hasKey("/V")) value = field.getKey("/V");
+    }
+    const bool shows_text = kind.isInitialized() && (kind.isNameAndEquals("/Tx") || kind.isNameAndEquals("/Ch"));
+    if (!shows_text || !look.isStream() || !value.isInitialized() || !value.isString()) return "";
+    try {
+        const std::shared_ptr<Buffer> data = look.getStreamData(qpdf_dl_generalized);
+        const std::string_view drawing(reinterpret_cast<const char*>(data->getBuffer()), data->getSize());
+        return drawing.find("Tj") == drawing.npos && drawing.find("TJ") == drawing.npos ? value.getUTF8Value() : "";
+    } catch (const std::exception&) {  // it is damaged
+        return "";
+    }
+}
+
 // Whether text is seen that is written in a font with one of these names. Scans have their words behind the picture.
 class TEXTFINDER : public QPDFObjectHandle::ParserCallbacks {
 public:
@@ -259,8 +315,9 @@ public:
         QPDFObjectHandle annotations = page.getKey("/Annots");
         for (int i = 0; annotations.isArray() && i < annotations.getArrayNItems(); ++i) {
             QPDFObjectHandle note = annotations.getArrayItem(i);
-            if (note.isDictionary() && note.getKey("/AP").isDictionary())
-                notes |= appearance(note.getKey("/AP").getKey("/N"));
+            if (!note.isDictionary() || !note.getKey("/AP").isDictionary()) continue;
+            if (const std::string text = draws_fields ? textLackedBy(note) : ""; !text.empty()) drawField(note, text);
+            else notes |= appearance(note.getKey("/AP").getKey("/N"));
         }
         return found | notes;
     }
@@ -312,13 +369,30 @@ public:
         });
     }
 
+    bool draws_fields = false;  // the document asks its reader for it
+    unsigned empty_fields = 0;  // whose text can't be drawn
     bool changed = false;
     std::set<std::string> fonts;            // that nothing can replace
     std::set<std::string> missing_fonts;    // those of them that aren't embedded
     std::set<std::string> composite_fonts;  // by their own names, and by those that pages call them
     std::map<std::string, LAB> spots;       // that can have plates
+    // Japanese fonts that aren't embedded, without and with serifs
+    bool lacks_gothic = false, lacks_mincho = false;
 
 private:
+    // Ghostscript draws fields that have no looks, with one byte a letter.
+    void drawField(QPDFObjectHandle field, const std::string& text)
+    {
+        QPDFObjectHandle value = QPDFObjectHandle::newUnicodeString(text);
+        if (value.getStringValue().starts_with("\xFE\xFF")) {
+            ++empty_fields;
+            return;
+        }
+        field.replaceKey("/V", value);
+        field.removeKey("/AP");
+        changed = true;
+    }
+
     unsigned appearance(QPDFObjectHandle look)
     {
         if (look.isStream()) return form(look, 0, false);
@@ -485,15 +559,22 @@ private:
         QPDFObjectHandle ordering =
             collection.isDictionary() ? collection.getKey("/Ordering") : QPDFObjectHandle::newNull();
         const std::string name = ordering.isString() ? ordering.getStringValue() : std::string();
-        static const char* const known[] = {"Japan1", "Japan2", "GB1", "CNS1", "Korea1", "KR"};
-        if (std::find(std::begin(known), std::end(known), name) != std::end(known)) return;
         const std::string own_name = descendant.getKey("/BaseFont").getName().substr(1);
-        fonts.insert(own_name);
         QPDFObjectHandle descriptor = descendant.getKey("/FontDescriptor");
-        const auto isEmbedded = [&](const char* file) { return descriptor.getKey(file).isStream(); };
-        if (descriptor.isDictionary() &&
-            (isEmbedded("/FontFile2") || isEmbedded("/FontFile3") || isEmbedded("/FontFile")))
+        const bool described = descriptor.isDictionary();
+        const auto holds = [&](const char* file) { return described && descriptor.getKey(file).isStream(); };
+        const bool embedded = holds("/FontFile2") || holds("/FontFile3") || holds("/FontFile");
+        static const char* const known[] = {"Japan1", "Japan2", "GB1", "CNS1", "Korea1", "KR"};
+        if (std::find(std::begin(known), std::end(known), name) != std::end(known)) {
+            if (embedded || name != "Japan1") return;
+            constexpr long long with_serifs = 2;  // of the flags
+            const bool flagged = described && descriptor.getKey("/Flags").isInteger() &&
+                                 descriptor.getKey("/Flags").getIntValue() & with_serifs;
+            (flagged || withoutCase(own_name).find("min") != own_name.npos ? lacks_mincho : lacks_gothic) = true;
             return;
+        }
+        fonts.insert(own_name);
+        if (embedded) return;
         missing_fonts.insert(own_name);
         missing_.insert(key);
     }
@@ -649,7 +730,7 @@ void write(QPDF& pdf, const std::string& path)
         writer.setPreserveEncryption(false);
         writer.write();
     } catch (const std::exception& error) {  // the original will do
-        say("warning", error);
+        say("warning Parts of the document may look different, since no copy of it can be written:", error);
         std::filesystem::remove(path);
     }
 }
@@ -662,6 +743,10 @@ void inspect(const char* path, const char* exact, bool in_light, bool cut, WALK 
     pdf.processFile(path);
     QPDFPageDocumentHelper pages(pdf);
     pages.pushInheritedAttributesToPage();
+    QPDFObjectHandle form = pdf.getRoot().getKey("/AcroForm");
+    walk.draws_fields = form.isDictionary() && form.getKey("/NeedAppearances").isBool() &&
+                        form.getKey("/NeedAppearances").getBoolValue();
+    walk.changed = showLayersOfPrint(pdf.getRoot());
     for (const QPDFPageObjectHelper& page : pages.getAllPages()) {
         const unsigned uses = walk.uses(page.getObjectHandle());
         // Only where the page isn't drawn with inks, overprinting has to be known of.
@@ -678,6 +763,10 @@ void inspect(const char* path, const char* exact, bool in_light, bool cut, WALK 
         for (const std::string& font : walk.missing_fonts) walk.fonts.erase(font);
     for (const std::string& font : walk.fonts) std::cout << "font " << font << '\n';
     for (const std::string& font : walk.composite_fonts) std::cout << "composite " << font << '\n';
+    if (walk.empty_fields)
+        std::cout << "warning Form fields whose text can't be printed: " << walk.empty_fields
+                  << ". Print the form into a new PDF file and send that\n";
+    if (walk.lacks_gothic && !walk.lacks_mincho) std::cout << "gothic\n";
     walk.finish();
     walk.renameMixtures();
     if (walk.changed) write(pdf, exact);

@@ -610,6 +610,7 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"mistake", "%!PS\n<</PageSize[8 4]>>setpagedevice showpage hello\n", -1, 1, "/undefined in hello"},
         {"mistake after much talk", "%!PS\n9999{(talk)=}repeat hello\n", -1, 0, "/undefined in hello"},
         {"reads a file", "%!PS\n(/etc/passwd)(r)file showpage\n", -1, 0, "/invalidfileaccess"},
+        {"a size that no page has", pdf({{"/MediaBox[0 0 1e9 1e9]", ""}}), -1, 0, "No page can be drawn in this size"},
         {"another kind of file", "hello", -2, 0, ""},
     };
     unsigned number = 1000;
@@ -681,6 +682,97 @@ TEST_F(PdfFilter, writesWithEmbeddedCompositeFonts)
             EXPECT_EQ(odd[page].at(x, 30), sound[page].at(x, 30)) << "page " << page << ", dot " << x;
         }
         EXPECT_GT(ink, 0u);
+    }
+}
+
+// All Japanese text without its font gets the same one.
+TEST_F(PdfFilter, takesGothicForGothicAndTellsWhatItLacks)
+{
+    const auto written = [](const std::vector<std::string>& names, const std::string& text) {
+        std::vector<std::string> objects;
+        std::string fonts, content;
+        for (const std::string& name : names) {
+            const std::string number = std::to_string(objects.size() + 3);
+            fonts += "/F" + number + ' ' + number + " 0 R";
+            content += "BT /F" + number + " 4 Tf <" + text + "> Tj ET ";
+            objects.push_back(
+                "<</Type/Font/Subtype/Type0/BaseFont/" + name +
+                "/Encoding/UniJIS-UTF16-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType2/BaseFont/" + name +
+                "/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>/FontDescriptor<</Type/FontDescriptor/FontName/" +
+                name + "/Flags 4/FontBBox[0 0 1000 1000]>>>>]>>");
+        }
+        return pdf({{"/Resources<</Font<<" + fonts + ">>>>", content}}, objects);
+    };
+    const std::string gothic = "The font MS-Gothic is not embedded; fonts-japanese-gothic takes its place",
+                      mincho = "The font MS-Mincho is not embedded; fonts-japanese-mincho takes its place",
+                      mixed = "The font MS-Gothic is not embedded; fonts-japanese-mincho takes its place";
+    const struct {
+        std::vector<std::string> fonts;
+        const char* text;
+        std::string warnings;
+    } cases[] = {
+        {{"MS-Gothic"}, "6C38", gothic},
+        {{"MS-Mincho"}, "6C38", mincho},
+        {{"MS-Mincho", "MS-Gothic"}, "6C38", mincho + mixed},
+        {{"MS-Gothic"},
+         "6C384E024E024E04",
+         gothic + "Characters that can't be printed: 2. IPAGothic has taken the place of their font and lacks them. "
+                  "Embed all fonts when you export the file"},
+    };
+    unsigned number = 3000;
+    for (const auto& c : cases) {
+        const KXLOGJOB log(++number);
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(written(c.fonts, c.text), pages), 1);
+        std::string warnings;
+        for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, number))
+            warnings += message.text;
+        EXPECT_EQ(warnings, c.warnings);
+    }
+}
+
+TEST_F(PdfFilter, drawsLayersAsTheyPrintAndFieldsAsTheyAreFilled)
+{
+    const auto layer = [](const char* state) {
+        return "<</Type/OCG/Name(L)/Usage<</Print<</PrintState/" + std::string(state) + ">>>>>>";
+    };
+    // the third is seen on a screen only, the fourth on paper only
+    std::string document = pdf({{"/Resources<</Properties<</A 3 0 R/B 4 0 R/C 5 0 R/D 6 0 R>>>>",
+                                 "/OC/A BDC 0 0 1 4 re f EMC /OC/B BDC 1 0 1 4 re f EMC /OC/C BDC 2 0 1 4 re f EMC "
+                                 "/OC/D BDC 3 0 1 4 re f EMC"}},
+                               {"<</Type/OCG/Name(L)>>", "<</Type/OCG/Name(L)>>", layer("OFF"), layer("ON")});
+    document.replace(document.find("/Catalog"), 8,
+                     "/Catalog/OCProperties<</OCGs[3 0 R 4 0 R 5 0 R 6 0 R]/D<</OFF[4 0 R 6 0 R]"
+                     "/AS[<</Event/Print/Category[/Print]/OCGs[5 0 R 6 0 R]>>]>>>>");
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(document, pages), 1);
+    for (const auto& [x, seen] : {std::pair(0u, true), {1u, false}, {2u, false}, {3u, true}})
+        EXPECT_EQ(pages[0].at(x, 0).values[3], seen ? 255u : 0u) << x;
+
+    const struct {
+        const char *value, *warning;
+        bool printed;
+    } fields[] = {{"(n)", "", true}, {"<FEFF006E>", "", true}, {"<FEFF65E5>", "Form fields whose text", false}};
+    unsigned number = 4000;
+    for (const auto& field : fields) {
+        const KXLOGJOB log(++number);
+        std::string form =
+            pdf({{"/Annots[4 0 R]", ""}}, {stream("/Subtype/Form/BBox[0 0 8 4]", "/Tx BMC EMC"),
+                                           "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/F 4/Rect[0 0 8 4]/DA(/F 4 Tf 0 g)"
+                                           "/AP<</N 3 0 R>>/V" +
+                                               std::string(field.value) + ">>"});
+        form.replace(form.find("/Catalog"), 8,
+                     "/Catalog/AcroForm<</NeedAppearances true/Fields[4 0 R]"
+                     "/DR<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>>>");
+        pages.clear();
+        ASSERT_EQ(draw(form, pages, 720, 720), 1);
+        unsigned ink = 0;
+        for (unsigned x = 0; x < 80; ++x) ink += pages[0].at(x, 20).values[3];
+        EXPECT_EQ(ink > 0, field.printed) << field.value;
+        std::string warnings;
+        for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, number))
+            warnings += message.text;
+        EXPECT_TRUE(*field.warning ? warnings.starts_with(field.warning) : warnings.empty()) << warnings;
     }
 }
 
