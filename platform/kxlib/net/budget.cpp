@@ -83,8 +83,8 @@ static std::map<std::string, FAILEDJOBS> failedJobsByHost()
 // False: there were none.
 static bool waitForDocumentsToBeIdentified()
 {
-    constexpr auto between_looks = std::chrono::milliseconds(100);
-    constexpr int most_looks = 50;
+    constexpr auto between_looks = std::chrono::milliseconds(20);
+    constexpr int most_looks = 250;
     int looks = 0;
     while (looks < most_looks && KXJobWaiting(QUEUE_AUTODETECT, 0)) {
         ++looks;
