@@ -156,6 +156,8 @@ TEST(Models, areKnownByEachNameOfTheListAndAsItStandsOnTheMachine)
     EXPECT_THAT(addOnce(server, "Z6").said,
                 HasSubstr("kxclient settings media 'Roll' 'Printer model=HP DesignJet Z6 44in'"));
     EXPECT_THAT(addOnce(server, "SC-P9100").said, HasSubstr("\n    Epson SureColor SC-P9000"));
+    EXPECT_THAT(addOnce(server, "SureColor SC-P9000 Spectro").said,
+                HasSubstr("are like it:\n    Epson SureColor SC-P9000"));
     EXPECT_THAT(addOnce(server, "Heidelberg").said, HasSubstr("`kxclient plugins drivers` lists them all"));
 }
 

@@ -489,7 +489,8 @@ public:
             std::istringstream lines(reasons_);
             std::string first;  // it counts the papers
             std::getline(lines >> std::ws, first);
-            std::fprintf(stderr, "kxclient: %s\n", first.c_str());
+            if (first != news_) std::fprintf(stderr, "kxclient: %s\n", first.c_str());
+            news_ = first;
             next_news_ = now + time_between_news;
         }
         std::this_thread::sleep_for(1s);
@@ -513,7 +514,7 @@ private:
     const CHOSENDRIVER& driver_;
     const WISHES& wishes_;
     const NEWPRINTER& items_;
-    std::string unreachable_ = "Nobody has asked it yet", reasons_;
+    std::string unreachable_ = "Nobody has asked it yet", reasons_, news_;
     CLOCK::time_point end_ = CLOCK::now() + time_to_answer, next_news_ = CLOCK::now() + time_between_news;
 };
 

@@ -218,7 +218,7 @@ std::span<const CLIENTCOMMAND> printerCommands()
          "    --set LABEL=VALUE     a driver option, as for `kxclient settings media`; as often as needed\n"
          "    --resolution DPI      the resolution or print mode nearest to this one, as 720 or 1200x600"},
         {"removeprinter", "NAME", "retires a printer, with the set-ups that print to it alone", 1, 1, removePrinter,
-         "`kxclient restore` brings each of them back."},
+         "`kxclient restore` brings each of them back, and with a page set-up all that it prints with."},
         {"printers", "", "the printers and what they do", 0, 0, listPrinters},
         {"printer", "NAME", "its resolutions, and what it says: messages, ink, tanks", 1, 1, showPrinter},
         {"switch", "PRINTER on|off", "lets a printer take its jobs, or keeps them waiting", 2, 2, switchPrinter},

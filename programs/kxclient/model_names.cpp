@@ -116,13 +116,15 @@ bool isSameButForWidth(const std::string& a, const std::string& b)
 
 std::vector<std::string> namesLike(const std::vector<OUTPUTDRIVERINFO>& drivers, const std::string& typed)
 {
-    constexpr std::size_t most_names = 5;
-    std::multimap<std::size_t, std::string> candidates;  // by their difference
+    constexpr std::size_t most_names = 5, telling_size = 4;  // shorter ones, such as "Z6", occur in other names
+    std::multimap<std::size_t, std::string> candidates;      // by their difference
     for (const OUTPUTDRIVERINFO& driver : drivers) {
         const std::string wanted = essenceOf(typed, driver.series_words);
         for (const DRIVERMODEL& model : driver.models) {
             const std::string essence = essenceOf(model.name, driver.series_words);
-            const bool is_part = plainName(model.name).find(plainName(typed)) != std::string::npos;
+            const bool is_part =
+                plainName(model.name).find(plainName(typed)) != std::string::npos ||
+                (essence.size() >= telling_size && plainName(typed).find(essence) != std::string::npos);
             const std::size_t difference = is_part ? 0 : differenceBetween(wanted, essence);
             if (2 * difference < essence.size()) candidates.emplace(difference, model.name);
         }

@@ -53,11 +53,14 @@ int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     };
     for (const auto& pool : allOf<TYPE_PAGESETUPPOOL>(server)) {
         if (std::ranges::none_of(pool.item.members, isRemoved, &PAGESETUPREF::key)) continue;
-        if (std::ranges::all_of(pool.item.members, isRemoved, &PAGESETUPREF::key)) removeStored(server, pool.info);
-        else
+        if (std::ranges::all_of(pool.item.members, isRemoved, &PAGESETUPREF::key)) {
+            removeStored(server, pool.info);
+        } else {
             changeItem<TYPE_PAGESETUPPOOL>(server, pool.info.id, [&](PAGESETUPPOOL& stored) {
                 std::erase_if(stored.members, [&](const PAGESETUPREF& member) { return isRemoved(member.key); });
             });
+            std::printf("The pool %s prints without it now.\n", plain(pool.info.name).c_str());
+        }
     }
     for (const auto& setup : pagesetups) removeStored(server, setup.info);
     for (const DBASEFILEINFO& media : itemsOf(server, TYPE_MEDIASETUP)) {
