@@ -1,5 +1,6 @@
 #include "libs/libovserver/server_lock.h"
 
+#include "kxlib/files/files.h"
 #include "kxlib/files/unique_fd.h"
 
 #include <cerrno>
@@ -34,7 +35,9 @@ SERVERLOCK::RESULT SERVERLOCK::take()
         descriptor_ = ::open(path, O_RDWR | O_CREAT | O_CLOEXEC, 0664);
         if (descriptor_ < 0) return FAILED;
         const struct flock whole_file = wholeFile();
-        const bool taken = ::fcntl(descriptor_, F_OFD_SETLK, &whole_file) == 0;
+        // A server that was started before an update may hold the other kind of lock, as earlier versions did.
+        const bool taken =
+            LockFileNonBlocking_KX(descriptor_) == 0 && ::fcntl(descriptor_, F_OFD_SETLK, &whole_file) == 0;
         if (taken && pathNames(path, descriptor_)) return TAKEN;
         ::close(descriptor_);
         descriptor_ = -1;

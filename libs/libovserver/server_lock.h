@@ -2,8 +2,7 @@
 // One daemon for each installation: a server or a render slave holds "lock/ovserver.lock" for its whole life.
 // Paths count from the working directory, which is the installation.
 
-// The lock of this process. The file is open once in a process, since closing another descriptor of it could drop the
-// lock.
+// The lock of this process.
 class SERVERLOCK {
 public:
     static constexpr const char* path = "lock/ovserver.lock";

@@ -1,9 +1,13 @@
 #include "libs/libovserver/server_lock.h"
 
+#include "kxlib/files/unique_fd.h"
+
 #include <csignal>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -58,6 +62,14 @@ TEST_F(ServerLock, onlyAnotherProcessThatLivesCounts)
     EXPECT_EQ(second.take(), SERVERLOCK::TAKEN);
     second.removeFile();
     EXPECT_FALSE(fs::exists(SERVERLOCK::path));
+}
+
+TEST_F(ServerLock, isHeldByAServerOfAnEarlierVersionToo)
+{
+    fs::create_directory("lock");
+    const UniqueFd earlier(::open(SERVERLOCK::path, O_RDWR | O_CREAT | O_CLOEXEC, 0664));
+    ASSERT_EQ(::flock(earlier.get(), LOCK_EX | LOCK_NB), 0);
+    EXPECT_EQ(SERVERLOCK().take(), SERVERLOCK::HELD);
 }
 
 TEST_F(ServerLock, whoAsksForItNeverHoldsUpWhoTakesIt)

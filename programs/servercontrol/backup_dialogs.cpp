@@ -213,12 +213,16 @@ void ServerControl::processFiles(const QStringList& files, const std::function<v
     }
 }
 
-RESTOREREPORT restore(const QString& file)
+RESTOREREPORT restore(const QString& file, OpenDocumentsService& later_starts)
 {
     QProgressDialog notice(ServerControl::tr("Restoring the server from the backup"), {}, 0, 0);
     notice.setWindowTitle(QApplication::applicationDisplayName());
     notice.setMinimumWidth(450);
     notice.show();
+    later_starts.serve(&notice, [&](const QStringList&) {
+        notice.raise();
+        notice.activateWindow();
+    });
     QEventLoop loop;
     std::future<RESTOREREPORT> report = std::async(std::launch::async, [&] {
         const auto end =

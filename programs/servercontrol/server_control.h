@@ -4,6 +4,7 @@
 #include "kxapp/registry.h"
 #include "libs/libfreshen/freshen.h"
 #include "programs/servercontrol/log_dialogs.h"
+#include "programs/servercontrol/open_documents.h"
 #include "programs/servercontrol/server_panel.h"
 #include "programs/servercontrol/server_process.h"
 
@@ -78,7 +79,8 @@ struct RESTOREREPORT {
 
     void show() const;  // returns when the user has read it
 };
-// Restores the backup. The server is stopped and the main window closed.
-RESTOREREPORT restore(const QString& file);
+// Restores the backup. The server is stopped and the main window closed. A later start brings the notice of the restore
+// to the front.
+RESTOREREPORT restore(const QString& file, OpenDocumentsService& later_starts);
 
 }  // namespace manager

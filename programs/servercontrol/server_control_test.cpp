@@ -17,6 +17,8 @@
 #include <QTabWidget>
 #include <QTreeView>
 #include <csignal>
+#include <future>
+#include <sys/stat.h>
 
 namespace fs = std::filesystem;
 using namespace manager;
@@ -198,12 +200,26 @@ TEST_F(Window, tellsWhyABackupOrARestoreHasFailed)
     EXPECT_EQ(dialogs, "Backup failed\n");
     EXPECT_THAT(details, HasSubstr("Cannot create /proc/monday.kxb.part: No such file or directory"));
     window.reset();
-    restore("etc/kx.conf").show();
+    OpenDocumentsService later_starts;
+    restore("etc/kx.conf", later_starts).show();
     ASSERT_EQ(shell("tar cz lib/icc | head -c 9000 >cut.kxb").status, 0);
-    restore("cut.kxb").show();
+    restore("cut.kxb", later_starts).show();
     EXPECT_EQ(dialogs, "Backup failed\nRestore failed\nRestore failed\n");
     EXPECT_THAT(details, HasSubstr("Cannot read etc/kx.conf: Unrecognized archive format"));
     EXPECT_THAT(details, HasSubstr("Cannot read cut.kxb: it is damaged or incomplete"));
+}
+
+TEST_F(Window, answersALaterStartDuringARestore)
+{
+    ASSERT_EQ(::mkfifo("slow.kxb", 0600), 0);
+    OpenDocumentsService later_starts;
+    std::future<bool> answered = std::async(std::launch::async, [] {
+        const bool result = handToRunningManager({});
+        std::ofstream("slow.kxb").flush();  // the restore has waited for this, and fails
+        return result;
+    });
+    restore("slow.kxb", later_starts);
+    EXPECT_TRUE(answered.get());
 }
 
 TEST_F(Window, showsAMessageOnceWhileItIsOpen)

@@ -183,7 +183,7 @@ int servercontrol(int argc, char** argv)
     threadpoolAbort();
     while (!threadpoolWait(std::chrono::seconds(1))) {}
     if (!backup.isEmpty()) {
-        const RESTOREREPORT report = restore(backup);
+        const RESTOREREPORT report = restore(backup, later_starts);
         beginLastMessage(later_starts);
         report.show();
     }
