@@ -329,18 +329,17 @@ TEST(Strangers, fillNeitherTheDiskNorMailboxes)
     }
     EXPECT_EQ(countOf(post.take(300), "chief@example.com: "), 300u);
     EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "no mail tells root that") == 10; })) << shop.log();
+    std::ofstream(shop.root / "nonsense") << "nonsense";
+    shop.submit("Model", "of a user", shop.root / "nonsense");
+    const std::string mail = post.take(1);
+    EXPECT_EQ(countOf(mail, "chief@example.com: of a user has failed"), 1u) << mail;
+    EXPECT_EQ(countOf(mail, "@example.com: "), 1u) << mail;
     shop.client("cancel autodetect");
     const std::size_t refused = countOf(shop.log(), "A document from");
     const auto taken = [&] { return shop.ids(QUEUE_AUTODETECT).size(); };
     send(900, 10);
     EXPECT_TRUE(waitUntil([&] { return taken() + countOf(shop.log(), "A document from") - refused == 900; }));
     EXPECT_LT(taken(), 400u) << "a flood is taken no faster than it fails";
-    shop.client("cancel autodetect");
-    std::ofstream(shop.root / "nonsense") << "nonsense";
-    shop.submit("Model", "of a user", shop.root / "nonsense");
-    const std::string mail = post.take(1);
-    EXPECT_EQ(countOf(mail, "chief@example.com: of a user has failed"), 1u) << mail;
-    EXPECT_EQ(countOf(mail, "@example.com: "), 1u) << mail;
     EXPECT_EQ(shop.end(SIGTERM), 0);
     ::umount2(disk.c_str(), MNT_DETACH);
 }

@@ -5,9 +5,11 @@
 #include "kxlib/log/log.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/system/start.h"
+#include "kxlib/system/text.h"
 #include "kxlib/threads/pool.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <mutex>
 #include <sys/resource.h>
@@ -80,26 +82,11 @@ static std::map<std::string, FAILEDJOBS> failedJobsByHost()
     return hosts;
 }
 
-// False: there were none.
-static bool waitForDocumentsToBeIdentified()
-{
-    constexpr auto between_looks = std::chrono::milliseconds(20);
-    constexpr int most_looks = 250;
-    int looks = 0;
-    while (looks < most_looks && KXJobWaiting(QUEUE_AUTODETECT, 0)) {
-        ++looks;
-        if (KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag())) break;
-    }
-    return looks > 0;
-}
-
 std::uint64_t KXLargestDocumentFrom(const std::string& source)
 {
     constexpr unsigned most_failed_jobs = 200, part_of_disk = 4;
     const std::string host = hostOf(source);
-    std::map<std::string, FAILEDJOBS> hosts = failedJobsByHost();
-    // Of a host with failed ones, those that nobody has looked at yet may fail too.
-    if (hosts.contains(host) && waitForDocumentsToBeIdentified()) hosts = failedJobsByHost();
+    const std::map<std::string, FAILEDJOBS> hosts = failedJobsByHost();
     const std::uint64_t most =
         static_cast<std::uint64_t>(GetTotalDiskSpace(KXGetVariables()->spool_dir)) / part_of_disk;
     const auto own = hosts.find(host);
@@ -112,6 +99,29 @@ std::uint64_t KXLargestDocumentFrom(const std::string& source)
     // Only who has no less than the others on average is refused.
     if (all.jobs >= most_failed_jobs && own->second.jobs * hosts.size() >= all.jobs) return 0;
     return own->second.bytes * hosts.size() >= all.bytes ? most - std::min(most, all.bytes) : most;
+}
+
+static void waitUntilDocumentsAreIdentified()
+{
+    constexpr auto between_looks = std::chrono::milliseconds(20);
+    constexpr int most_looks = 250;
+    for (int looks = 0; looks < most_looks && KXJobWaiting(QUEUE_AUTODETECT, 0); ++looks)
+        if (KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag())) return;
+}
+
+bool KXMoveDocumentOn(const std::string& source, const std::function<void()>& move_on)
+{
+    constexpr unsigned many_failed_jobs = 50;
+    static std::array<std::mutex, 64> turns;  // hosts may share one
+    const std::string host = hostOf(source);
+    const std::lock_guard turn(turns[StringHash(host) % turns.size()]);
+    if (failedJobsByHost()[host].jobs >= many_failed_jobs) waitUntilDocumentsAreIdentified();
+    if (KXLargestDocumentFrom(source) == 0) {
+        KXLOG(LOG_LEVEL_ERROR, "A document from %s is refused. %s", source.c_str(), failed_documents_take_too_much);
+        return false;
+    }
+    move_on();
+    return true;
 }
 
 bool mayMailOfStrangersJob()

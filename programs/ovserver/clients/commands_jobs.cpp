@@ -143,7 +143,11 @@ template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take ta
         std::remove(path.c_str());
         return refused();
     }
-    if (take(path) != 0 || KXJobPushNextQueue(job.id) != 0) {
+    int result = take(path);
+    const auto moveOn = [&] { result = KXJobPushNextQueue(job.id); };
+    if (result == 0 && request.login.uid >= 0) moveOn();
+    else if (result == 0 && !KXMoveDocumentOn(source, moveOn)) result = -1;
+    if (result != 0) {
         KXJobRemove(job.id);
         return refused();
     }

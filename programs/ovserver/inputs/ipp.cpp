@@ -114,7 +114,9 @@ int submit_ipp_data_as_job(IPPCONNECTION& connection, const IPPREQUEST& request,
         KXLOG(LOG_LEVEL_ERROR, "Failed to add job to queue");
         return withoutJob(-1);
     }
-    return KXJobPushNextQueue(id) == 0 ? static_cast<int>(id) : -1;
+    int result = -1;
+    if (!KXMoveDocumentOn(source, [&] { result = KXJobPushNextQueue(id); })) KXJobRemove(id);
+    return result == 0 ? static_cast<int>(id) : -1;
 }
 
 IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const KXINPUT* input)

@@ -118,8 +118,9 @@ bool takeDocument(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLA
         received.size = received.input_pages[0].received_files[0].size = size;
         received.receive_time = std::time(nullptr) - start;
     });
-    KXJobPushNextQueue(job.id);
-    return true;
+    if (KXMoveDocumentOn(job.source, [&] { KXJobPushNextQueue(job.id); })) return true;
+    KXJobRemove(job.id);
+    return false;
 }
 
 void TcpipPortInputProcessRequest(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLAG& abort)
