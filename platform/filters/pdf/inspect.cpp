@@ -100,11 +100,38 @@ private:
     std::vector<unsigned char> unpacked_ = std::vector<unsigned char>(64 << 10);
 };
 
-bool isPacked(QPDFObjectHandle stream)
+bool isPackedAs(const char* kind, QPDFObjectHandle stream)
 {
     QPDFObjectHandle filter = stream.getDict().getKey("/Filter");
     if (filter.isArray() && filter.getArrayNItems() == 1) filter = filter.getArrayItem(0);
-    return filter.isNameAndEquals("/FlateDecode");
+    return filter.isNameAndEquals(kind);
+}
+
+// JBIG2 data are segments, each with its length. Ghostscript leaves out one whose end is missing.
+bool isCutJbig2(const std::string& data)
+{
+    constexpr std::size_t shortest_head = 11;
+    std::size_t at = 0;
+    const auto take = [&](unsigned bytes) {
+        std::uint64_t value = 0;
+        for (; bytes; --bytes, ++at) value = value << 8 | (at < data.size() ? std::uint8_t(data[at]) : 0);
+        return value;
+    };
+    while (at + shortest_head <= data.size()) {
+        const std::uint64_t number = take(4), flags = take(1);
+        std::uint64_t referred = take(1) >> 5;
+        if (referred == 7) {  // the count is longer, and followed by a bit for each and one more
+            --at;
+            referred = take(4) & 0x1FFF'FFFF;
+            at += referred / 8 + 1;
+        }
+        at += referred * (number <= 0x100 ? 1 : number <= 0x1'0000 ? 2 : 4);
+        at += flags & 0x40 ? 4 : 1;  // its page
+        const std::uint64_t length = take(4);
+        if (length == 0xFFFF'FFFF) return false;  // up to the end
+        at += length;
+    }
+    return at > data.size();
 }
 
 // Ghostscript takes what it needs from a picture's data, and says nothing when a hole in them has made them longer.
@@ -114,7 +141,11 @@ bool isDamagedPicture(QPDFObjectHandle picture, std::uint64_t& allowance)
     const auto number = [&](const char* key) {
         return dictionary.getKey(key).isInteger() ? std::uint64_t(dictionary.getKey(key).getIntValue()) : 0;
     };
-    if (!isPacked(picture)) return false;
+    if (isPackedAs("/JBIG2Decode", picture)) {
+        const std::shared_ptr<Buffer> data = picture.getRawStreamData();
+        return isCutJbig2({reinterpret_cast<const char*>(data->getBuffer()), data->getSize()});
+    }
+    if (!isPackedAs("/FlateDecode", picture)) return false;
     const ZLIBFINDER data(picture, allowance);
     if (!data.failed()) return false;
     const std::uint64_t bits = number("/Width") * std::max<std::uint64_t>(number("/BitsPerComponent"), 1);
@@ -144,7 +175,7 @@ public:
 
 bool isDamagedDrawing(QPDFObjectHandle stream, std::uint64_t& allowance)
 {
-    if (!isPacked(stream) || !ZLIBFINDER(stream, allowance).failed()) return false;
+    if (!isPackedAs("/FlateDecode", stream) || !ZLIBFINDER(stream, allowance).failed()) return false;
     NONSENSEFINDER finder;
     try {
         QPDFObjectHandle::parseContentStream(stream, &finder);

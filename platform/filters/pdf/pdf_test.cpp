@@ -536,12 +536,17 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
     const std::string locked = whole.substr(0, whole.rfind("/Root")) + "/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<" +
                                std::string(64, '4') + ">/U<" + std::string(64, '5') + ">>>/ID[<00><00>]" +
                                whole.substr(whole.rfind("/Root"));
-    const auto pictureOf = [](const std::string& filter, const std::string& data) {
-        return pdf(
-            {{"", ""}, {"/Resources<</XObject<</P 3 0 R>>>>", "8 0 0 4 0 0 cm /P Do"}, {"", ""}},
-            {stream("/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceGray/Filter/" + filter,
-                    data)});
+    const auto pictureOf = [](const std::string& filter, const std::string& data, const std::string& bits = "8") {
+        return pdf({{"", ""}, {"/Resources<</XObject<</P 3 0 R>>>>", "8 0 0 4 0 0 cm /P Do"}, {"", ""}},
+                   {stream("/Subtype/Image/Width 64/Height 64/ColorSpace/DeviceGray/BitsPerComponent " + bits +
+                               "/Filter/" + filter,
+                           data)});
     };
+    // A page of 64 x 64 dots, and a region of it that is packed like a fax, all white.
+    const std::string size("\0\0\0\x40\0\0\0\x40", 8);
+    const std::string jbig2 = std::string("\0\0\0\0\x30\0\1\0\0\0\x13", 11) + size + std::string(11, '\0') +
+                              std::string("\0\0\0\1\x26\0\1\0\0\0\x1A", 11) + size + std::string(9, '\0') + '\1' +
+                              std::string(8, '\xFF');
     const auto junkUnder = [&](const std::string& filter) { return pictureOf(filter, "junkjunkjunk"); };
     const std::string jpeg = texturedJpeg(64);
     // Stored, not packed, and with a wrong checksum. The second picture's data have a hole from their middle on.
@@ -587,6 +592,9 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"no JPEG 2000", junkUnder("JPXDecode"), -1, 1, "A picture can't be decoded"},
         {"no JBIG2", junkUnder("JBIG2Decode"), -1, 1, "A picture can't be decoded"},
         {"a JPEG that is cut", pictureOf("DCTDecode", jpeg.substr(0, jpeg.size() / 2)), -1, 1, "A picture is damaged"},
+        {"a whole JBIG2 picture", pictureOf("JBIG2Decode", jbig2, "1"), 1, 3, ""},
+        {"a JBIG2 picture that is cut", pictureOf("JBIG2Decode", jbig2.substr(0, jbig2.size() - 4), "1"), -1, 1,
+         "data are damaged"},
         {"a picture with a hole in its data", pictureOf("FlateDecode", holed), -1, 1, "data are damaged"},
         {"a whole picture with a wrong checksum", pictureOf("FlateDecode", stored(dots)), 1, 3, ""},
         {"a drawing with a wrong checksum", drawingOf("0 0 4 4 re f"), 1, 1, ""},
