@@ -607,6 +607,18 @@ TEST_F(Update, trustFilesAreFetchedAgainWhenTheyAreOld)
     EXPECT_EQ(get("a.pem"), contentOf(service->directory / "ca.pem"));
 }
 
+TEST_F(Update, anAuthorityThatExpiresSoonVouchesForItsSuccessor)
+{
+    const std::string successor = contentOf(service->directory / "ca.pem");
+    writeFile(service->files / "certificates/kelvaro_freshen_ca.pem", successor);
+    runIn("etc/tls", "openssl req -x509 -key " + shellWord(service->directory / "ca.key") +
+                         " -subj /CN=test-ca -days 9 -out kelvaro_freshen_ca.pem && touch -d yesterday *.pem");
+    QSslConfiguration::setDefaultConfiguration(trust_at_start);
+    choose("Check for Updates");
+    EXPECT_THAT(user.seen, HasSubstr("up to date"));
+    EXPECT_EQ(contentOf("etc/tls/kelvaro_freshen_ca.pem"), successor);
+}
+
 TEST_F(Update, checksOnTheScheduleThatTheUserHasSet)
 {
     const auto at = [](int day, int hour) { return QDateTime(QDate(2024, 1, day), QTime(hour, 0)).toSecsSinceEpoch(); };

@@ -44,6 +44,19 @@ void keepCopy(const QString& path, const QByteArray& content, const QDateTime& m
     file.setFileTime(modified, QFile::FileModificationTime);
 }
 
+void trust(const QByteArray& authorities)
+{
+    QSslConfiguration configuration = QSslConfiguration::defaultConfiguration();
+    for (const QSslCertificate& certificate : QSslCertificate::fromData(authorities)) {
+        if (configuration.caCertificates().contains(certificate)) continue;
+        // A list of one's own stops Qt from loading the system's authorities on demand.
+        if (configuration.caCertificates().isEmpty())
+            configuration.addCaCertificates(QSslConfiguration::systemCaCertificates());
+        configuration.addCaCertificate(certificate);
+        QSslConfiguration::setDefaultConfiguration(configuration);
+    }
+}
+
 }  // namespace
 
 QByteArray Freshen::getKelvaroCertificate(const QString& name, const CHANNEL& channel)
@@ -57,6 +70,7 @@ QByteArray Freshen::getKelvaroCertificate(const QString& name, const CHANNEL& ch
     QDateTime modified = isWellFormed(name, copy) ? QFileInfo(path).lastModified().toUTC() : QDateTime();
     if (isFresh(name, copy, modified) || serviceAddress().isEmpty()) return copy;
 
+    if (!isPublicKey(name)) trust(copy);  // it may be the only one that vouches for the service
     const QByteArray published = downloadFile(serviceAddress() + "/certificates/" + name, modified, channel);
     // A web server may answer with a page of its own, which must not take the place of a copy that works.
     if (!isWellFormed(name, published)) return copy;
@@ -81,13 +95,5 @@ void Freshen::trustService(const CHANNEL& channel)
     const QByteArray content = getKelvaroCertificate("kelvaro_freshen_ca.pem", channel);
     if (content.isEmpty())
         KXLOG(LOG_LEVEL_ERROR, "Failed to fetch Kelvaro freshen CA certificate, software updates will not work");
-    QSslConfiguration configuration = QSslConfiguration::defaultConfiguration();
-    for (const QSslCertificate& certificate : QSslCertificate::fromData(content)) {
-        if (configuration.caCertificates().contains(certificate)) continue;
-        // A list of one's own stops Qt from loading the system's authorities on demand.
-        if (configuration.caCertificates().isEmpty())
-            configuration.addCaCertificates(QSslConfiguration::systemCaCertificates());
-        configuration.addCaCertificate(certificate);
-        QSslConfiguration::setDefaultConfiguration(configuration);
-    }
+    trust(content);
 }
