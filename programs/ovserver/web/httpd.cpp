@@ -167,7 +167,7 @@ int KXInitialiseHttpdPorts()
     const auto listener = std::make_shared<KXLISTENER>();
     const unsigned port = KXGetVariables()->http_port;
     if (listener->open(port, listening_backlog) != 0) {
-        KXLOG(LOG_LEVEL_WARNING,
+        KXLOG(LOG_LEVEL_ERROR,
               "Could not allocate ipV4 httpd socket, webserver disabled. Port %u: %s; the line \"http_port\" in "
               "etc/kx.conf changes it",
               port, std::strerror(errno));
