@@ -18,8 +18,10 @@ constexpr double WIDTH = 80, HEIGHT = 100, FRAME_AT = 18;
 struct PATCH {
     double x, y;  // its middle
 } constexpr patches[] = {{28, 29}, {52, 29}};
-const std::string page = "<</PageSize[226.772 283.465]>>setpagedevice 72 25.4 div dup scale 1 setlinewidth\n"
-                         "18.5 18.5 43 63 rectstroke 0.6 0 0 0 setcmykcolor 21 64 14 14 rectfill\n"
+const std::string upright = "<</PageSize[226.772 283.465]>>setpagedevice 72 25.4 div dup scale\n",
+                  lying =
+                      "<</PageSize[283.465 226.772]>>setpagedevice 72 25.4 div dup scale 100 0 translate 90 rotate\n";
+const std::string page = "1 setlinewidth 18.5 18.5 43 63 rectstroke 0.6 0 0 0 setcmykcolor 21 64 14 14 rectfill\n"
                          "0 0.6 0 0 setcmykcolor 45 64 14 14 rectfill showpage\n";
 
 // Where the upper left corner of the print lies on the page.
@@ -65,14 +67,25 @@ public:
         started(node);
         started(master);
         server.client("switch " + broken_.name + " off");
-        std::ofstream(server.root / "page.ps") << "%!PS\n" << page;
-        std::ofstream(server.root / "pages.ps") << "%!PS\n" << page << page;
+        std::ofstream(server.root / "page.ps") << "%!PS\n" << upright << page;
+        std::ofstream(server.root / "pages.ps") << "%!PS\n" << upright << page << upright << page;
+        std::ofstream(server.root / "lying.ps") << "%!PS\n" << lying << page;
     }
 
     std::string printedStraight(const ENGINE&, const ADDEDPRINTER& printer)
     {
         send(server, printer);
         return printed(server);
+    }
+
+    // A sheet says how its page lies, a roll doesn't.
+    std::string turned(const ENGINE& engine, const ADDEDPRINTER& printer)
+    {
+        if (engine.corner.left == 0) server.client("set pagesetup " + printer.name + " rotation=90");
+        send(server, printer, "lying.ps");
+        const std::string file = printed(server);
+        server.client("set pagesetup " + printer.name + " rotation=0");
+        return file;
     }
 
     std::string movedFromAnotherPrinter(const ENGINE&, const ADDEDPRINTER& printer)
@@ -207,6 +220,7 @@ TEST(Places, aPageIsTheSameByEveryRoad)
         std::string (SHOP::*print)(const ENGINE&, const ADDEDPRINTER&);
         bool borderless = false;
     } roads[] = {{"straight", &SHOP::printedStraight},
+                 {"turned", &SHOP::turned},
                  {"moved", &SHOP::movedFromAnotherPrinter},
                  {"released", &SHOP::releasedAfterAChangeOfDriver},
                  {"nested", &SHOP::nested},

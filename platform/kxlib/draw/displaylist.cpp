@@ -4,6 +4,7 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/draw/line_source.h"
 #include "kxlib/draw/logo.h"
+#include "kxlib/draw/picture_size.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/threads/parallel.h"
@@ -61,8 +62,9 @@ unsigned rotationOf(const PAGESETUP& pagesetup) { return (pagesetup.options1 & O
 
 // Clockwise. A page without a rotation of its own lies as its sheet does. One that is turned as it fits also lies
 // upright on a roll, or like the area that it is to fill.
-double turnOf(const PAGESETUP& pagesetup, const CUTSHEET& sheet, double width, double height)
+double turnOf(const PAGESETUP& pagesetup, const CUTSHEET& sheet, PICTURESIZE size)
 {
+    const auto [width, height] = size;
     switch (rotationOf(pagesetup)) {
     case ROTATION_NONE: return sheet.turns(width, height) ? 90 : 0;
     case ROTATION_90: return 90;
@@ -70,9 +72,10 @@ double turnOf(const PAGESETUP& pagesetup, const CUTSHEET& sheet, double width, d
     case ROTATION_270: return 270;
     case ROTATION_FREE: return pagesetup.rotation_angle;
     case ROTATION_AUTO: return (sheet.isKnown() ? sheet.turns(width, height) : width > height) ? 90 : 0;
-    case ROTATION_FIT:
-        return pagesetup.image_width > 0 && (width > height) != (pagesetup.image_width > pagesetup.image_height) ? 90
-                                                                                                                 : 0;
+    case ROTATION_FIT: {
+        const PICTURESIZE area{pagesetup.image_width, pagesetup.image_height};
+        return area.width > 0 && area.height > 0 && (width > height) != (area.width > area.height) ? 90 : 0;
+    }
     default: return 0;
     }
 }
@@ -111,36 +114,40 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     LINESOURCEPTR& lines = item.source->lines;
     lines = cropLines(std::move(lines), pixels(item.crop[0], own_x), pixels(item.crop[1], own_y),
                       pixels(item.crop[2], own_x), pixels(item.crop[3], own_y));
-    double width = lines->format.width / own_x * positive(pagesetup.x_scale, 1),
-           height = lines->height / own_y * positive(pagesetup.y_scale, 1);
-    const bool fills_turned =
-        rotationOf(pagesetup) == ROTATION_FIT && turnOf(pagesetup, item.sheet, width, height) != 0;
-    width = positive(fills_turned ? pagesetup.image_height : pagesetup.image_width, width);
-    height = positive(fills_turned ? pagesetup.image_width : pagesetup.image_height, height);
-    const double turn = fills_turned ? 90 : turnOf(pagesetup, item.sheet, width, height);
+    PICTURESIZE size{lines->format.width / own_x * positive(pagesetup.x_scale, 1),
+                     lines->height / own_y * positive(pagesetup.y_scale, 1)};
+    PICTURESIZE wanted{pagesetup.image_width, pagesetup.image_height};
+    const bool fills_turned = rotationOf(pagesetup) == ROTATION_FIT && turnOf(pagesetup, item.sheet, size) != 0;
+    if (fills_turned) std::swap(wanted.width, wanted.height);
+    size = resized(size, wanted);
+    const double turn = fills_turned ? 90 : turnOf(pagesetup, item.sheet, size);
     if (std::fmod(turn, 90) != 0) {  // needs pixels as wide as high
         const double square = std::max(list.x_resolution, list.y_resolution);
-        lines = scaleLines(std::move(lines), std::max(1u, pixels(width, square)), std::max(1u, pixels(height, square)));
+        lines = scaleLines(std::move(lines), std::max(1u, pixels(size.width, square)),
+                           std::max(1u, pixels(size.height, square)));
         if (lines) lines = turnLines(std::move(lines), turn);
         if (!lines) return -1;
-        width = lines->format.width / square;
-        height = lines->height / square;
+        size = {lines->format.width / square, lines->height / square};
     } else {
         lines = turnLines(std::move(lines), turn);
         if (!lines) return -1;
-        if (std::fmod(turn, 180) != 0) std::swap(width, height);
+        if (std::fmod(turn, 180) != 0) std::swap(size.width, size.height);
     }
-    item.whole_width = std::max(1u, pixels(width, list.x_resolution));
-    item.whole_height = std::max(1u, pixels(height, list.y_resolution));
+    item.whole_width = std::max(1u, pixels(size.width, list.x_resolution));
+    item.whole_height = std::max(1u, pixels(size.height, list.y_resolution));
     lines = scaleLines(std::move(lines), item.whole_width, item.whole_height);
     if (!lines) return -1;
-    const PAGEPLACE across = item.sheet.across.place(item.whole_width, list.x_resolution),
-                    down = item.sheet.down.place(item.whole_height, list.y_resolution);
+    const int moved_x = placeOf(pagesetup.image_x, list.x_resolution),
+              moved_y = placeOf(pagesetup.image_y, list.y_resolution);
+    const PAGEPLACE across = item.sheet.across.place(item.whole_width, list.x_resolution, moved_x),
+                    down = item.sheet.down.place(item.whole_height, list.y_resolution, moved_y);
     lines = cropLines(std::move(lines), across.cut_before, down.cut_before, across.cut_after, down.cut_after);
     item.width = lines->format.width;
     item.height = lines->height;
-    item.x = placeOf(pagesetup.image_x, list.x_resolution) + int(across.blank);
-    item.y = placeOf(pagesetup.image_y, list.y_resolution) + int(down.blank);
+    item.x = across.start;
+    item.y = down.start;
+    item.whole_width += unsigned(std::abs(moved_x));
+    item.whole_height += unsigned(std::abs(moved_y));
     return 0;
 }
 

@@ -32,7 +32,7 @@ struct DISPLAYITEM {
     RIPJOBPAGE page;
     int x = 0, y = 0;
     unsigned width = 0, height = 0, separation_type = SEP_NONE;
-    unsigned whole_width = 0, whole_height = 0;  // before its sheet has cut it
+    unsigned whole_width = 0, whole_height = 0;  // with the way that it was moved, before its sheet has cut it
     std::shared_ptr<DISPLAYSOURCE> source;
 };
 

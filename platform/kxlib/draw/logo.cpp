@@ -2,6 +2,7 @@
 
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/transform.h"
+#include "kxlib/draw/picture_size.h"
 #include "kxlib/files/allowed.h"
 #include "kxlib/files/held_path.h"
 #include "kxlib/log/log.h"
@@ -54,9 +55,12 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& 
         KXLOG(LOG_LEVEL_ERROR, "Cannot place the logo %s", logo.path.c_str());
         return nullptr;
     }
-    const double own_width = picture.width() / (picture.dotsPerMeterX() > 0 ? picture.dotsPerMeterX() * 0.0254 : 72);
-    const double own_height = picture.height() / (picture.dotsPerMeterY() > 0 ? picture.dotsPerMeterY() * 0.0254 : 72);
-    const double width = logo.width > 0 ? logo.width : own_width, height = logo.height > 0 ? logo.height : own_height;
+    const auto inches = [](int pixels, int dots_per_metre) {
+        return pixels / (dots_per_metre > 0 ? dots_per_metre * 0.0254 : 72);
+    };
+    const PICTURESIZE own{inches(picture.width(), picture.dotsPerMeterX()),
+                          inches(picture.height(), picture.dotsPerMeterY())};
+    const auto [width, height] = resized(own, {logo.width, logo.height});
     const auto edge = [](double pixels) { return int(std::clamp(std::round(pixels), 1., 1e9)); };
     const QSize size(edge(width * x_resolution), edge(height * y_resolution));
     // Its own pixels, those of the page and their colours.

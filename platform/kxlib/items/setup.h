@@ -94,7 +94,7 @@ struct RENDEREFFECT {  // one effect to run
 struct LOGO {                      // counts only when path is set
     std::string path;              // image file; on a job ticket it travels to render slaves
     double x = 0, y = 0;           // from the page's top left corner
-    double width = 0, height = 0;  // 0 = its own size
+    double width = 0, height = 0;  // 0 = in proportion to the other, both 0 = its own size
     KX_FIELDS(LOGO, path, x, y, width, height)
 };
 
@@ -132,7 +132,7 @@ struct PAGESETUP {
     double image_x = 0, image_y = 0;
     KXKEYTO<TYPE_PAPERPROFILE> paper_profile_key;  // unset = the driver supplies one
     KXKEYTO<TYPE_ICCTWEAKSET> icc_tweak_key;
-    double image_width = 0, image_height = 0;  // size on the page, 0 = by the scale
+    double image_width = 0, image_height = 0;  // on the page; 0 = in proportion to the other, both 0 = by the scale
     std::optional<LOGO> logo;
     std::string drop_folder;  // empty = the default folder
     std::vector<RENDEREFFECT> render_effects;

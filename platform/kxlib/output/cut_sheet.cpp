@@ -15,24 +15,22 @@ unsigned SHEETEXTENT::room(double resolution) const
 
 static constexpr double point = 1 / 72.0;  // many documents round their page size to whole points
 
-PAGEPLACE SHEETEXTENT::place(unsigned pixels, double resolution) const
+PAGEPLACE SHEETEXTENT::place(unsigned pixels, double resolution, int moved) const
 {
-    if (!(length > 0)) return {};
+    if (!(length > 0)) return {.start = moved};
     // The page lies at the same place on both sides, so the larger margin counts for both.
     const double first = turned_behind ? std::max(before, after) : before, last = turned_behind ? first : after;
     const double margins = first + last, surplus = pixels / resolution + margins - length;
     // The part of the margins that the page needs. One that reaches beyond all of an overhang stays in the middle.
     double covered = margins == 0 ? 0 : std::min(surplus / margins, 1.0);
     if (margins > 0) covered = std::max(covered, 0.0);
-    const double start = first * (1 - covered);  // from the edge of the sheet
+    const double from_edge = first * (1 - covered);
 
-    const auto toPixels = [&](double inches) { return unsigned(std::lround(std::max(0.0, inches) * resolution)); };
-    const unsigned available = room(resolution);
-    PAGEPLACE place{.cut_before = std::min(pixels, toPixels(before - start)),
-                    .blank = std::min(available, toPixels(start - before))};
-    const unsigned left = pixels - place.cut_before;
-    place.cut_after = left - std::min(left, available - place.blank);
-    return place;
+    const long start = std::lround((from_edge - before) * resolution) + moved;
+    const long available = room(resolution), all = pixels;
+    const long cut_before = std::clamp(-start, 0L, all), blank = std::clamp(start, 0L, available);
+    const long left = std::min(all - cut_before, available - blank);
+    return {.cut_before = unsigned(cut_before), .cut_after = unsigned(all - cut_before - left), .start = int(blank)};
 }
 
 bool SHEETEXTENT::isTooShortFor(unsigned pixels, double resolution) const

@@ -7,7 +7,7 @@
 
 struct PAGEPLACE {                           // pixels
     unsigned cut_before = 0, cut_after = 0;  // that the page loses at either end
-    unsigned blank = 0;                      // between the margin and the page
+    int start = 0;                           // of what is left, from the margin
 };
 
 // One direction of a sheet, in inches. A margin below 0 is an overhang.
@@ -19,8 +19,9 @@ struct SHEETEXTENT {
     unsigned room(double resolution) const;  // pixels that fit between the margins
 
     // A page that fits between the margins begins at the first one. One that is as large as the sheet begins at the
-    // sheet's edge, and one of a size between these begins between them. It loses what lies in the margins.
-    PAGEPLACE place(unsigned pixels, double resolution) const;
+    // sheet's edge, and one of a size between these begins between them. From there it is moved by so many pixels. It
+    // loses what lies in the margins.
+    PAGEPLACE place(unsigned pixels, double resolution, int moved = 0) const;
 
     // The page loses more than what lies in the margins, or than the bleed of a page without margins.
     bool isTooShortFor(unsigned pixels, double resolution) const;

@@ -7,7 +7,8 @@ TEST(CutSheet, aPageLosesWhatLiesInTheMargins)
     const struct {
         const char* what;
         SHEETEXTENT sheet;
-        unsigned page, cut_before, cut_after, blank;
+        unsigned page, cut_before, cut_after;
+        int start, moved = 0;
     } cases[] = {
         {"a roll", {0, 0.25, 0.25}, 5000, 0, 0, 0},
         {"laid out between the margins", {10, 0.25, 0.75}, 900, 0, 0, 0},
@@ -21,11 +22,15 @@ TEST(CutSheet, aPageLosesWhatLiesInTheMargins)
         {"with half the bleed", {10, -0.1, -0.3}, 1020, 0, 0, 5},
         {"with all of it", {10, -0.1, -0.3}, 1040, 0, 0, 0},
         {"with too much", {10, -0.2, -0.2}, 1060, 10, 10, 0},
+        {"moved on a roll", {0, 0.25, 0.25}, 1000, 0, 0, -10, -10},
+        {"moved between the margins", {10, 0.25, 0.75}, 500, 0, 0, 100, 100},
+        {"moved into a margin", {10, 0.25, 0.75}, 500, 100, 0, 0, -100},
+        {"moved beyond the sheet", {10, 0.25, 0.75}, 1000, 0, 175, 75, 100},
     };
     for (const auto& c : cases) {
-        const PAGEPLACE place = c.sheet.place(c.page, 100);
-        EXPECT_EQ(std::tuple(place.cut_before, place.cut_after, place.blank),
-                  std::tuple(c.cut_before, c.cut_after, c.blank))
+        const PAGEPLACE place = c.sheet.place(c.page, 100, c.moved);
+        EXPECT_EQ(std::tuple(place.cut_before, place.cut_after, place.start),
+                  std::tuple(c.cut_before, c.cut_after, c.start))
             << c.what;
     }
 }
@@ -36,7 +41,7 @@ TEST(CutSheet, bothSidesHaveThePageAtTheSamePlace)
     for (const unsigned page : {100, 880, 900, 960, 1000}) {
         const auto start = [&](const SHEETEXTENT& side) {  // of the page's first line, from the edge of the sheet
             const PAGEPLACE place = side.place(page, 100);
-            return side.before * 100 + place.blank - place.cut_before;
+            return side.before * 100 + place.start - place.cut_before;
         };
         EXPECT_NEAR(start(front), start(back), 1) << page;
     }
