@@ -135,8 +135,11 @@ TEST_F(Inks, areThoseThatTheDocumentAsksFor)
             EXPECT_THAT(printed[patch], Pointwise(DoubleNear(1.5), patches[patch].inks[&setup - setups]))
                 << patches[patch].what << ", set-up " << &setup - setups;
     }
-    print({SCREENED, {"cmyk", {"Ink configuration=4 Colour + White"}}, "CMYKW"}, 1);
-    EXPECT_THAT(messages, HasSubstr(white)) << "how the document's white gets to that ink";
+    for (const SETUP& setup :
+         {SETUP{SCREENED, {"cmyk", {"Ink configuration=4 Colour + White"}}}, SETUP{RGB, {"rgb"}}}) {
+        print(setup, 1);
+        EXPECT_THAT(messages, HasSubstr(white)) << "how the document's white gets to its ink on " << setup.driver;
+    }
 }
 
 TEST_F(Inks, ofBlackTextAreBlackAlone)

@@ -1,6 +1,6 @@
 #include "libs/libfreshen/task.h"
 
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 
 namespace freshen {
 

@@ -4,7 +4,7 @@
 #include "kits/bundle.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/threads/device_time.h"
 
 #include <filesystem>

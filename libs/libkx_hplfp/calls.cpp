@@ -2,7 +2,7 @@
 
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/log/log.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 
 #include <cstdio>
 #include <sys/eventfd.h>

@@ -1,7 +1,7 @@
 #include "libs/libkx_hplfp/sinks.h"
 
 #include "kxlib/net/socket.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "libs/libkx_hplfp/sdk.h"
 
 using namespace std::chrono_literals;

@@ -3,7 +3,7 @@
 #include "kxapp/colour_text.h"
 #include "kxapp/colours.h"
 #include "kxlib/colour/measure.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 
 #include <algorithm>
 #include <map>

@@ -1,6 +1,6 @@
 #include "libs/libkx_pdf/document.h"
 
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "libs/libkx_pdf/objects.h"
 #include "libs/libkx_pdf/xref.h"
 

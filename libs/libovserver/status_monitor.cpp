@@ -3,7 +3,7 @@
 
 #include "kxlib/log/filter.h"
 #include "kxlib/output/printerstatus.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/store/store.h"
 #include "libs/libovserver/network.h"
 

@@ -6,7 +6,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/held_path.h"
 #include "kxlib/plugins/destination.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/store/store.h"
 #include "kxlib/usergui/options.h"
 #include "kxlib/usergui/settings.h"

@@ -8,7 +8,7 @@
 #include "kxlib/net/raw_address.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/plugins/destination.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/threads/pool.h"
 
 #include <cerrno>

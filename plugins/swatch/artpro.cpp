@@ -5,7 +5,7 @@
 #include "kxapp/colours.h"
 #include "kxapp/swatch.h"
 #include "kxlib/files/stream.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 
 #include <filesystem>
 

@@ -5,7 +5,7 @@
 #include "kxapp/colour_text.h"
 #include "kxapp/colours.h"
 #include "kxapp/swatch.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/system/start.h"
 
 #include <map>

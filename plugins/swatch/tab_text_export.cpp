@@ -5,7 +5,7 @@
 #include "kxapp/records.h"
 #include "kxapp/swatch.h"
 #include "kxlib/colour/icc.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 
 #include <algorithm>
 #include <cmath>

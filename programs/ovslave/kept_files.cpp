@@ -2,6 +2,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
+#include "kxlib/threads/guarded.h"
 
 #include <condition_variable>
 #include <filesystem>
@@ -76,12 +77,7 @@ int KEPTFILES::fetchOnce(MASTER& master, const std::string& master_path, const s
     file.state = KEPTFILE::COMING;
     lock.unlock();
 
-    int result = -1;
-    try {
-        result = fetch(master, master_path, profiles / name, digest);
-    } catch (const std::bad_alloc&) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
-    }
+    const int result = guarded(-1, [&] { return fetch(master, master_path, profiles / name, digest); });
     lock.lock();
     file.state = result == 0 ? KEPTFILE::HERE : KEPTFILE::MISSING;
     transfer_ended.notify_all();

@@ -7,6 +7,7 @@
 #include "kxlib/system/start.h"
 #include "libs/libovserver/benchmark.h"
 #include "kxlib/net/machine.h"
+#include "kxlib/threads/guarded.h"
 #include "shared/daemon/listening.h"
 
 #include <algorithm>
@@ -69,15 +70,9 @@ std::string reserve(const std::string& name)
 // Negative: the connection ends, as it does after an exception.
 int runProcedure(const RPCPROCEDURE& procedure, KXRPC& peer, const ABORTFLAG& abort)
 {
-    try {
-        return procedure.run(peer, abort);
-    } catch (const std::bad_alloc&) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
-    } catch (const std::exception& error) {
-        KXLOG(LOG_LEVEL_ERROR, "%s", error.what());
-    }
-    peer.Abort();  // half an answer is none
-    return -1;
+    int result = -1;
+    if (!guarded([&] { result = procedure.run(peer, abort); })) peer.Abort();  // half an answer is none
+    return result;
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/raster/resample.h"
 

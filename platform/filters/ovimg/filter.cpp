@@ -2,7 +2,7 @@
 
 #include "filters/common/job_file.h"
 #include "kxlib/draw/displaylist.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 
 #include <cstring>
 #include <fstream>

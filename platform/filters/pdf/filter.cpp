@@ -10,7 +10,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/system/start.h"
 
@@ -170,8 +170,7 @@ void chooseColours(DRAWING& drawing, const PAGESETUP& pagesetup)
 PDFPLATES platesFor(const KXJOB& job, const PAGESETUP& pagesetup, bool rgb)
 {
     PDFPLATES plates{.kind = rgb ? PDFPLATES::PRINTER_INKS : PDFPLATES::SPOTS, .in_light = rgb};
-    if (pagesetup.options2 & OPTION2_SCREENPRINT || job.flags & JOB_ICC_TARGET ||
-        isMulticolourICCProfile(pagesetup.press_profile) || isMulticolourICCProfile(pagesetup.devicelink_profile))
+    if (pagesetup.options2 & OPTION2_SCREENPRINT || job.flags & JOB_ICC_TARGET || hasMulticolourProfile(pagesetup))
         plates.kind = PDFPLATES::ALL;
     for (const CMYKCOLOUR& spot : pagesetup.device_spots) plates.printer_inks.push_back(spot.name);
     return plates;
@@ -184,7 +183,7 @@ std::string besideThisPlugin(const char* name)
     return fs::absolute(fs::path(info.dli_fname ? info.dli_fname : "").replace_filename(name));
 }
 
-READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& object, double x_resolution,
+READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, double x_resolution,
                    double y_resolution)
 {
     const std::string path = receivedFile(job).path;
@@ -208,8 +207,9 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
     reader->last = range.last;
     if (!drawing.postscript) {
         const std::string exact = drawing.directory + "/" + drawing.document;
+        const PDFPLATES plates = platesFor(job, pagesetup, drawing.rgb);
         const std::optional<PDFDOCUMENT> document =
-            readPdf(besideThisPlugin("pdf.inspect"), path, exact, platesFor(job, pagesetup, drawing.rgb), object.abort);
+            readPdf(besideThisPlugin("pdf.inspect"), path, exact, plates, object.abort);
         if (document && (document->needs_password || document->is_cut)) {
             KXLOG(LOG_LEVEL_ERROR, "%s %s", job.name.c_str(),
                   document->is_cut ? "is incomplete: the end of the file is missing. Send it again"
@@ -219,6 +219,8 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, const InputFilterObject& ob
         if (document) {
             reader->pages = document->pages;
             reader->spots = document->spots;
+            if (plates.kind == PDFPLATES::PRINTER_INKS)
+                for (const auto& [name, lab] : document->spots) object.painted_spots.push_back(name);
             drawing.irreplaceable_fonts = document->irreplaceable_fonts;
             drawing.composite_fonts = document->composite_fonts;
             drawing.gothic = document->lacks_gothic;

@@ -26,6 +26,11 @@ bool haveDevicecolourCalcheckChart(const PAGESETUP& pagesetup)
 
 bool retainBlackFromPagesetup(const PAGESETUP& pagesetup) { return pagesetup.options1 & OPTION1_RETAIN_BLACK; }
 
+bool hasMulticolourProfile(const PAGESETUP& pagesetup)
+{
+    return isMulticolourICCProfile(pagesetup.press_profile) || isMulticolourICCProfile(pagesetup.devicelink_profile);
+}
+
 std::string cmykProfileOf(const PAGESETUP& pagesetup)
 {
     const auto settings = KXGetSystemSettings();

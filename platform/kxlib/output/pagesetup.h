@@ -8,6 +8,7 @@ bool pagesetupSimulatesScreening(const PAGESETUP&);  // screening method 0 and a
 bool pagesetupWillScreen(const PAGESETUP&);          // that, or a method set
 bool haveDevicecolourCalcheckChart(const PAGESETUP&);
 bool retainBlackFromPagesetup(const PAGESETUP&);
+bool hasMulticolourProfile(const PAGESETUP&);  // the document's colours are those of a press with many inks
 // Path of the profile that CMYK belongs to: the press profile, or the installation's where that has other inks.
 std::string cmykProfileOf(const PAGESETUP&);
 // Of the pages that print with an item's driver options: those of a media set-up or a page set-up; else CMYK.

@@ -39,6 +39,8 @@ struct InputFilterObject {                      // one opened input filter; the 
     std::optional<INPUTFILTER> filter;  // the job's stored input filter
     unsigned flags = 0;                 // of its INPUTFILTERINFO
     const ABORTFLAG* abort = nullptr;   // every wait inside the plug-in ends with it
+    // Answer of InputFilterOpen: spot colours that come without plates, in the colours that stand for them.
+    std::vector<std::string> painted_spots;
     decltype(&::InputFilterOpen) InputFilterOpen = nullptr;
     decltype(&::InputFilterGetNextPageInfo) InputFilterGetNextPageInfo = nullptr;
     decltype(&::InputFilterReadScanline) InputFilterReadScanline = nullptr;

@@ -13,7 +13,7 @@
 
 #include "kxlib/draw/painter.h"
 #include "kxlib/plugins/destination.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/plugins/instrument.h"
 #include "kxlib/plugins/output_driver.h"
 

@@ -1,6 +1,6 @@
 // Just Normlicht's LED light booth, on a serial port. Its commands stand in angle brackets, without a line end.
 
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/plugins/light_booth.h"
 #include "kxlib/system/serial.h"
 #include "plugins/meters/common/messages.h"

@@ -2,7 +2,7 @@
 
 #include "kxapp/usergui_store.h"
 #include "kxlib/draw/painter.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "plugins/meters/common/instrument.h"
 
 using namespace meters;

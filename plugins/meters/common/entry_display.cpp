@@ -1,7 +1,7 @@
 // The entry points of every instrument that measures displays.
 
 #include "kxlib/plugins/display_measurement.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "plugins/meters/common/instrument.h"
 
 using namespace meters;

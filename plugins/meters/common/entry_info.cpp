@@ -1,6 +1,6 @@
 // The entry point that every measuring instrument has.
 
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "plugins/meters/common/messages.h"
 
 std::optional<SPECTROPHOTOMETERINFO> SpectrophotometerGetInfo()

@@ -1,6 +1,6 @@
 // The entry point of instruments that measure in reflection and in transmission.
 
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "plugins/meters/common/instrument.h"
 
 using namespace meters;

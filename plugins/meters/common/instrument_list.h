@@ -1,7 +1,7 @@
 #pragma once
 // The instruments that a maker's library finds, of which the user chooses one.
 
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/usergui/usergui.h"
 #include "plugins/meters/common/waits.h"
 

@@ -4,7 +4,7 @@
 #define KX_LOG_SOURCE "meter-techkon-wifi"
 
 #include "kxlib/net/socket.h"
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 #include "plugins/meters/common/instrument.h"
 #include "plugins/meters/common/waits.h"
 #include "plugins/meters/techkon/record.h"

@@ -13,7 +13,7 @@
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/store/backup.h"
 #include "programs/ovserver/inputs/incoming_job.h"
-#include "shared/render/job/job_step.h"
+#include "shared/render/job/driver_fit.h"
 
 #include <algorithm>
 #include <arpa/inet.h>

@@ -7,6 +7,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/threads/pool.h"
 #include "libs/libovserver/users.h"
 #include "programs/ovserver/cluster/cluster.h"
@@ -59,8 +60,7 @@ public:
     void run(const ABORTFLAG& task_abort)
     {
         log_.emplace(job_.id);
-        OUTCOME outcome = FAILED;
-        guardStep([&] { outcome = work(); });
+        OUTCOME outcome = guarded(FAILED, [&] { return work(); });
         if (outcome != DONE && log_->cause() == FAILURE_NO_ROOM) outcome = NO_ROOM;
         if (outcome == LOST && frozen_) outcome = UNREACHABLE;
         if (outcome == DONE && !takeResults()) outcome = FAILED;
@@ -186,9 +186,7 @@ private:
 
     bool takeResults()
     {
-        int result = -1;
-        guardStep([&] { result = calls_ ? takeNodeResults(job_.id, *calls_) : 0; });
-        return result == 0;
+        return guarded(-1, [&] { return calls_ ? takeNodeResults(job_.id, *calls_) : 0; }) == 0;
     }
 
     void passOverNode(bool offline)

@@ -6,6 +6,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/notifications/notify.h"
@@ -56,9 +57,11 @@ void ServerPrintCalcheckChartThread(CHARTPRINT& print)
     const KXSTEPLOG log(id);
     ABORTFLAG abort = 0;
     const std::shared_ptr<const KXJOB> taken = KXJobTake(print.job, abort);
-    int result = taken ? -1 : 0;  // 0 also when it was cancelled at once
-    if (taken) print.job = *taken;
-    if (taken) guardStep([&] { result = RenderJob(print.job, abort, log, std::move(print.pagesetup)); });
+    int result = 0;  // also when it was cancelled at once
+    if (taken) {
+        print.job = *taken;
+        result = guarded(-1, [&] { return RenderJob(print.job, abort, log, std::move(print.pagesetup)); });
+    }
     if (result < 0) {
         KXLOG(LOG_LEVEL_ERROR, "Job %s failed to render", print.job.name.c_str());
         failJob(print.job, log);

@@ -3,6 +3,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/guarded.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
@@ -104,9 +105,7 @@ int layOutNextAsset(KXQUEUE queue)
     for (const auto& asset : KXJobGetGenericQueue(queue)) {
         if (!waitsForLayout(*asset)) continue;
         const KXSTEPLOG log(asset->id);
-        int result = -1;
-        guardStep([&] { result = layOut(*asset); });
-        if (result != 0) {
+        if (guarded(-1, [&] { return layOut(*asset); }) != 0) {
             KXJOB failed = *asset;
             failJob(failed, log);
         }

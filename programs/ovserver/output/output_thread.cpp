@@ -10,6 +10,7 @@
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/device_time.h"
+#include "kxlib/threads/guarded.h"
 #include "libs/libovserver/users.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/job_names.h"
@@ -250,7 +251,7 @@ void KXOutputThread(int printer_id, const ABORTFLAG& abort)
         if (const auto job = KXJobTake(*next, abort_job)) {
             const KXSTEPLOG log(job->id);
             KXJOB copy = *job;
-            if (!guardStep([&] { printJob(printer_id, *printer, copy, log, breaks, abort_job); })) failJob(copy, log);
+            if (!guarded([&] { printJob(printer_id, *printer, copy, log, breaks, abort_job); })) failJob(copy, log);
         }
     }
     {

@@ -7,6 +7,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/output_thread.h"
@@ -126,8 +127,8 @@ RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
     for (const auto& source : joined.sources)
         if (!source->waits_for.empty()) KXJobUpdate(source->id, [](KXJOB& queued) { queued.waits_for.clear(); });
     KXPAGEWRITER writer(*joined.sources.front());
-    int result = -1;
-    guardStep([&] { result = refuseFormerDriver(*joined.sources.front()) ? -1 : joined.make(job, abort); });
+    const int result =
+        guarded(-1, [&] { return refuseFormerDriver(*joined.sources.front()) ? -1 : joined.make(job, abort); });
     const bool aborted = abort;  // read once: a later abort finds the job queued
     if (!aborted && result == 0 && queueJoined(joined, job) == 0) return DONE;
     removeFiles(job);
@@ -172,7 +173,7 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
             self.asked = self.all = false;
         }
         bool some_wait = false;
-        guardStep([&] {
+        guarded([&] {
             const auto next = [&] {
                 some_wait = false;
                 return kind.next(printer_id, all, [&, room = KXRoomForSteps(kind.queue)](const KXJOB& job) {

@@ -7,9 +7,9 @@
 #include "kxlib/plugins/table.h"
 #include "kxlib/threads/pool.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/guarded.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/output/output_thread.h"
-#include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/job/process.h"
 
 #include <algorithm>
@@ -199,7 +199,7 @@ void KXUpdateStatusMonitors()
                                   if (!updates.running) return;
                                   updates.wanted = false;
                               }
-                              guardStep(updateStatusMonitors);
+                              guarded(updateStatusMonitors);
                           }
                       }).has_value();
 }

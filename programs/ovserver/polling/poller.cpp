@@ -3,7 +3,7 @@
 #include "kxlib/items/input.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/text.h"
-#include "programs/ovserver/queues/failed_job.h"
+#include "kxlib/threads/guarded.h"
 #include "shared/render/job/process.h"
 
 #include <algorithm>
@@ -104,7 +104,7 @@ void POLLER::startRequests()
         if (std::any_of(requests_.begin(), requests_.end(), blocks)) continue;
         request->running = true;
         const auto poll = [this, request, id = request->id, flags = request->flags](ABORTFLAG&) {
-            guardStep([&] { kind_.poll(id, flags); });
+            guarded([&] { kind_.poll(id, flags); });
             {
                 const std::lock_guard changing(mutex_);
                 requests_.erase(request);

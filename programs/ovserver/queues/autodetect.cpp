@@ -7,6 +7,7 @@
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
+#include "kxlib/threads/guarded.h"
 #include "programs/ovserver/output/draxel.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/hosts/plugin_entry.h"
@@ -118,6 +119,6 @@ int autodetectNextJob(KXQUEUE queue)
     if (!job) return 1;
     const KXSTEPLOG log(job->id);
     KXJOB copy = *job;
-    if (!guardStep([&] { autodetect(copy, log); })) failJob(copy, log);
+    if (!guarded([&] { autodetect(copy, log); })) failJob(copy, log);
     return 1;
 }

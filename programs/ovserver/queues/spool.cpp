@@ -9,6 +9,7 @@
 #include "kxlib/net/remote.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+#include "kxlib/threads/guarded.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/job/job_step.h"
@@ -216,7 +217,7 @@ int spoolNextJob(KXQUEUE queue)
         const KXSTEPLOG log(job->id);
         std::string directory;
         KXJOB copy = *job;
-        if (!guardStep([&] { spool(copy, log, directory); })) failJob(copy, log);
+        if (!guarded([&] { spool(copy, log, directory); })) failJob(copy, log);
         std::error_code ignored;
         if (!directory.empty()) fs::remove_all(directory, ignored);
     }

@@ -8,6 +8,7 @@
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/system/machine.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/queues/failed_job.h"
@@ -122,13 +123,12 @@ void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
     slot.has_room_for = [&](const KXJOB& page) { return page.id == slot.job_id || writer.mayGoOn(page); };
     slot.page_failed = notifyJobFailed;
     const auto run = [&] {
-        int result = -1;
-        guardStep([&] {
+        const auto step = [&] {
             job.node_name.clear();
             kind.cleanup(job);
-            result = kind.run(job, slot, log);
-        });
-        return result == 0;
+            return kind.run(job, slot, log);
+        };
+        return guarded(-1, step) == 0;
     };
     bool done = run();
     if (!done && log.cause() == FAILURE_PROGRAM_KILLED) {

@@ -1,6 +1,5 @@
 #include "shared/render/colour/page_colours.h"
 
-#include "kxlib/colour/icc.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
@@ -26,11 +25,6 @@ bool loadDotgainCurves(PLATESREQUEST& request)
         curve = std::move(*stored);
     }
     return true;
-}
-
-bool hasMulticolourProfile(const PAGESETUP& pagesetup)
-{
-    return isMulticolourICCProfile(pagesetup.press_profile) || isMulticolourICCProfile(pagesetup.devicelink_profile);
 }
 
 bool isSingleSeparation(const RENDEROBJECT& page)

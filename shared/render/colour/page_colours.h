@@ -10,7 +10,5 @@ std::optional<PAPERPROFILE> paperProfileOf(const RENDEROBJECT& page, PAGESETUP& 
 // Gives the request the stored curve of each of its colours. False after logging.
 bool loadDotgainCurves(PLATESREQUEST& request);
 
-bool hasMulticolourProfile(const PAGESETUP& pagesetup);  // the document's colours are those of a press with many inks
-
 // Screen printing takes a page of one plate. False after logging.
 bool isSingleSeparation(const RENDEROBJECT& page);

@@ -1,5 +1,6 @@
 #include "shared/render/job/job_pagesetup.h"
 
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 
@@ -64,6 +65,11 @@ PAGESCALING scalingOf(const PAGESETUP& pagesetup)
 {
     return static_cast<PAGESCALING>((pagesetup.options1 & OPTION1_SCALING) >> 2);
 }
+bool hasPlatesOfItsOwn(const KXJOB& job, const PAGESETUP& pagesetup)
+{
+    return job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET) || hasMulticolourProfile(pagesetup);
+}
+
 void setRotation(PAGESETUP& pagesetup, PAGEROTATION rotation)
 {
     pagesetup.options1 = (pagesetup.options1 & ~OPTION1_ROTATION) | rotation << 6;

@@ -27,6 +27,9 @@ void nameUsualProfiles(ICCFILE& press_profile, ICCFILE& rgb_profile, const SYSTE
 
 PAGEROTATION rotationOf(const PAGESETUP& pagesetup);
 PAGESCALING scalingOf(const PAGESETUP& pagesetup);
+// A target or a page for a press of many inks has plates that only its own profile understands.
+bool hasPlatesOfItsOwn(const KXJOB& job, const PAGESETUP& pagesetup);
+
 void setRotation(PAGESETUP& pagesetup, PAGEROTATION rotation);
 void setScaling(PAGESETUP& pagesetup, PAGESCALING scaling);
 void clearScales(PAGESETUP& pagesetup);  // extra factors and scales

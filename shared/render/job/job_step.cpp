@@ -1,15 +1,11 @@
 #include "shared/render/job/job_step.h"
 
 #include "kxlib/colour/icc.h"
-#include "kxlib/colour/lists.h"
-#include "kxlib/colour/spaces.h"
 #include "kxlib/files/files.h"
-#include "kxlib/files/membuf.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/step.h"
 #include "kxlib/output/driverobject.h"
-#include "kxlib/output/paperprofile.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
@@ -22,14 +18,6 @@
 #include <ctime>
 #include <filesystem>
 #include <initializer_list>
-
-ABORTFLAG server_shutting_down = 0;
-std::atomic<int> interpolator_static = 0;
-std::atomic<bool> use_sbm_3_4_merging_static = false;
-std::atomic<bool> jobtickets_are_immutable_static = true;
-std::atomic<bool> screening_pipeline_dump_static = false;
-std::atomic<bool> colourspace_pipeline_dump_static = false;
-RENDERSLAVEHOOKS render_slave;
 
 int writeJobBack(const KXJOB& job)
 {
@@ -231,121 +219,6 @@ void dropMediaOfEarlierPrinter(KXJOB& job)
     if (job.media && !job.media_key.isSet() && !job.media->driver_file_name.empty() &&
         job.media->driver_file_name != job.driver_file_name)
         job.media.reset();
-}
-
-static bool mediaFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& pagesetup, const KXJOB& job)
-{
-    const KXKEYTO<TYPE_MEDIASETUP> key = job.media_key.isSet() ? job.media_key : pagesetup.media_key;
-    std::string name;
-    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(KXDBFindIdFromKey(key, TYPE_MEDIASETUP, &name));
-    if (!media || media->driver_file_name.empty() || media->driver_file_name == driver.file_name) return true;
-    KXLOG(LOG_LEVEL_ERROR, "Media set-up %s was made for the driver %s, but the printer of job %s has %s", name.c_str(),
-          media->driver_file_name.c_str(), job.name.c_str(), driver.file_name.c_str());
-    return false;
-}
-
-std::string objectionToResolution(const OUTPUTDRIVERINFO& driver, double x, double y)
-{
-    if (!(y > 0)) y = x;
-    const std::size_t count = driver.flags & OUTPUTDRIVER_RESOLUTION ? 0 : driver.x_resolutions.size();
-    bool listed = count == 0;
-    KXMEMBUF others;
-    for (std::size_t i = 0; i < count; ++i) {
-        const double its_x = driver.x_resolutions[i];
-        const double its_y = i < driver.y_resolutions.size() ? driver.y_resolutions[i] : its_x;
-        listed = listed || (x == its_x && y == its_y);
-        others.printf("%s%g x %g", i ? ", " : "; it has ", its_x, its_y);
-    }
-    if (x > 0 && listed) return {};
-    others.putc(0);
-    KXMEMBUF objection;
-    objection.printf("The driver %s can't print at the media set-up's resolution of %g x %g dpi%s",
-                     driver.file_name.c_str(), x, y, reinterpret_cast<const char*>(others.ptr()));
-    objection.putc(0);
-    return reinterpret_cast<const char*>(objection.ptr());
-}
-
-static bool resolutionFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& pagesetup)
-{
-    const std::string objection = objectionToResolution(driver, pagesetup.x_resolution, pagesetup.y_resolution);
-    if (!objection.empty()) KXLOG(LOG_LEVEL_ERROR, "%s", objection.c_str());
-    return objection.empty();
-}
-
-// A spot for an ink that the printer lacks is printed like any other colour. White and clear ones print nothing then.
-// The job says so, if its page has that spot.
-static bool takeOutMissingInks(PAGESETUP& pagesetup, const KXJOB& job)
-{
-    if (pagesetup.device_spots.empty()) return true;
-    const auto driver = CreatePrinterDriverObject(pagesetup);
-    const auto profile =
-        driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, 8, PROFILEBANDS::SEPARATED) : std::nullopt;
-    if (!profile) return false;
-    // planes of light come first and are no inks
-    const bool light = isAdditiveColourspace(pagesetup.colourspace);
-    const std::size_t first = light ? NumberofBandsFromColourSpace(pagesetup.colourspace) : 0;
-    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    std::erase_if(pagesetup.device_spots, [&](const CMYKCOLOUR& spot) {
-        for (std::size_t i = first; i < profile->bands.size(); ++i)
-            if (profile->bands[i].band_type == spot.band_type) return false;
-        const auto same = [&](const CMYKCOLOUR& colour) { return isSameInkName(colour.name, spot.name); };
-        const bool can_be_mixed = spot.band_type != BAND_WHITE && spot.band_type != BAND_CLEAR;
-        if (page && std::ranges::any_of(page->colours, same))
-            KXLOG(LOG_LEVEL_WARNING, "The printer has no %s ink in this mode. The colour \"%s\" is %s",
-                  KXBandTypeToColour(spot.band_type).value_or(spot).name.c_str(), spot.name.c_str(),
-                  can_be_mixed ? "mixed of its other inks" : "left out");
-        return can_be_mixed;
-    });
-    return true;
-}
-
-// A document's own name for an ink says nothing of the printer's until the set-up ties them together.
-static void tellOfUnusedInks(PAGESETUP& pagesetup, const KXJOB& job)
-{
-    constexpr std::pair<const char*, BANDTYPE> usual_names[] = {
-        {"White", BAND_WHITE}, {"Varnish", BAND_CLEAR}, {"Clear", BAND_CLEAR}, {"Metallic", BAND_METALLIC}};
-    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    std::vector<CMYKCOLOUR> named;
-    for (const CMYKCOLOUR& colour : page ? page->colours : std::vector<CMYKCOLOUR>{})
-        for (const auto& [name, ink] : usual_names) {
-            const auto isColour = [&](const CMYKCOLOUR& spot) { return isSameInkName(spot.name, colour.name); };
-            if (isSameInkName(colour.name, name) && std::ranges::none_of(pagesetup.device_spots, isColour))
-                named.push_back({.name = colour.name, .band_type = ink});
-        }
-    if (named.empty()) return;
-
-    const auto driver = CreatePrinterDriverObject(pagesetup);
-    const auto profile =
-        driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, 8, PROFILEBANDS::SEPARATED) : std::nullopt;
-    std::erase_if(named, [&](const CMYKCOLOUR& colour) {
-        return !profile || findBandindexInPaperprofile(*profile, colour.band_type) < 0;
-    });
-    if (named.empty()) return;
-    std::string media, names, spots;
-    KXDBFindIdFromKey(job.media_key.isSet() ? job.media_key : pagesetup.media_key, TYPE_MEDIASETUP, &media);
-    for (const CMYKCOLOUR& colour : named) names += (names.empty() ? "" : ", ") + colour.name;
-    named.insert(named.begin(), pagesetup.device_spots.begin(), pagesetup.device_spots.end());
-    for (const CMYKCOLOUR& spot : named)
-        spots += (spots.empty() ? "" : ", ") + ("{\"name\": \"" + spot.name + "\", \"band_type\": ") +
-                 std::to_string(spot.band_type) + '}';
-    KXLOG(
-        LOG_LEVEL_WARNING,
-        "The printer has an ink for the document's colour %s, but prints the colour that stands for it on the screen. "
-        "To print it with that ink: kxclient set media '%s' 'device_spots=[%s]'",
-        names.c_str(), media.c_str(), spots.c_str());
-}
-
-bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job)
-{
-    const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByPagesetup(pagesetup);
-    if (driver && !mediaFits(*driver, pagesetup, job)) return false;
-    if (GetResolutionFromOutputDriver(pagesetup) == 0) {
-        if (driver && !resolutionFits(*driver, pagesetup)) return false;
-        tellOfUnusedInks(pagesetup, job);
-        return takeOutMissingInks(pagesetup, job);
-    }
-    KXLOG(LOG_LEVEL_ERROR, "Unable to get printer for job %s", job.name.c_str());
-    return false;
 }
 
 void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup)

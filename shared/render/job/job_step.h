@@ -10,8 +10,6 @@
 #include <cstdint>
 #include <string>
 
-struct OUTPUTDRIVERINFO;
-
 // The page set-up and the media set-up travel inside the job, so that every later step works from the same copies.
 // Without a media set-up the job gets the page set-up alone.
 void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup);
@@ -22,13 +20,6 @@ void choosePrinter(KXJOB& job, KXKEYTO<TYPE_PRINTER> printer);
 // Imaging has attached a media set-up. After choosePrinter it goes, if it is that of a printer that the page set-up no
 // longer has.
 void dropMediaOfEarlierPrinter(KXJOB& job);
-
-// For a page set-up with the job's media set-up merged in: the driver has its say on the resolution. False after
-// logging: the media set-up was made for another driver, or the driver can't print at that resolution.
-bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job);
-// Empty, or a sentence that says which resolutions the driver has. A driver that chooses the resolution itself takes
-// any that is above 0.
-std::string objectionToResolution(const OUTPUTDRIVERINFO& driver, double x, double y);
 
 // Progress in percent; from 200 on that of a job's second phase. 1000 more: written at once, with the whole record.
 // Small steps are left out, so it may be called often.

@@ -7,6 +7,7 @@
 #include "kxlib/raster/scratch.h"
 #include "kxlib/store/store.h"
 #include "shared/render/hosts/input_filters.h"
+#include "shared/render/job/driver_fit.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/stages/stages.h"
@@ -163,7 +164,9 @@ public:
         InputFilterObject& object = filter_->object;
         filter_->reader = object.InputFilterOpen(seen(job), pagesetup, object.filter ? &*object.filter : nullptr,
                                                  object, object.x_resolution, object.y_resolution);
-        return filter_->reader ? 0 : -1;
+        if (!filter_->reader) return -1;
+        tellOfUntiedInks(pagesetup, job, object.painted_spots);
+        return 0;
     }
     void goOn(InputFilterStage& earlier)
     {

@@ -8,7 +8,6 @@
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/store/store.h"
 #include "shared/render/colour/check_chart.h"
-#include "shared/render/colour/page_colours.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/hosts/printer_driver.h"
@@ -52,9 +51,7 @@ bool holdsPrinterInks(const KXJOB& job, const PAGESETUP& pagesetup)
 
 SPOTHANDLING spotsOf(const KXJOB& job, const PAGESETUP& pagesetup)
 {
-    if (hasMulticolourProfile(pagesetup) || job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET) ||
-        pagesetup.options2 & OPTION2_SCREENPRINT)
-        return PLATES_KEPT;
+    if (hasPlatesOfItsOwn(job, pagesetup) || pagesetup.options2 & OPTION2_SCREENPRINT) return PLATES_KEPT;
     const bool kept = isDraxelNestedKXJOB(job) || isDraxelScreenprintSJOB(job) || isCalcheckChart(job) ||
                       pagesetup.colourspace == CS_RGB;
     return kept ? SPOTS_KEPT : SPOTS_PAINTED;

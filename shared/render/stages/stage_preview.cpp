@@ -7,7 +7,7 @@
 #include "kxlib/raster/imaging_settings.h"
 #include "kxlib/system/start.h"
 #include "shared/render/stages/file_kind.h"
-#include "shared/render/colour/page_colours.h"
+#include "shared/render/job/job_pagesetup.h"
 #include "shared/render/previews/preview.h"
 #include "shared/render/stages/stages.h"
 
@@ -37,8 +37,7 @@ public:
 // Separated pages print one plate, unless they are sheets, charts or made for a press of many inks.
 bool printsOnePlate(const KXJOB& job, const PAGESETUP& pagesetup)
 {
-    return !isDraxelNestedKXJOB(job) && !isDraxelScreenprintSJOB(job) &&
-           !(job.flags & (JOB_NO_SEPARATIONS | JOB_ICC_TARGET)) && !hasMulticolourProfile(pagesetup);
+    return !isDraxelNestedKXJOB(job) && !isDraxelScreenprintSJOB(job) && !hasPlatesOfItsOwn(job, pagesetup);
 }
 
 std::unique_ptr<SCREENCOLOURS> screenColours(const RENDEROBJECT& page, const PREVIEWPLATES& plates,

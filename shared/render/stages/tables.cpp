@@ -1,7 +1,6 @@
 #include "shared/render/stages/tables.h"
 
 #include "kxlib/output/pagesetup.h"
-#include "shared/render/colour/page_colours.h"
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/process.h"
 #include "shared/render/stages/stages.h"

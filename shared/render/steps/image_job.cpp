@@ -11,6 +11,8 @@
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
+#include "kxlib/threads/guarded.h"
+#include "shared/render/job/driver_fit.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/hosts/printer_driver.h"
@@ -19,7 +21,6 @@
 
 #include <algorithm>
 #include <ctime>
-#include <new>
 
 namespace {
 
@@ -134,18 +135,6 @@ RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOB
     return DONE;
 }
 
-template <class Body> RESULT guarded(const Body& body)
-{
-    try {
-        return body();
-    } catch (const std::bad_alloc&) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
-    } catch (const std::exception& error) {
-        KXLOG(LOG_LEVEL_ERROR, "%s", error.what());
-    }
-    return FAILED;
-}
-
 // The pages that have failed since the last one that was imaged. Of a file that can't be read, one job fails: the first
 // one stands in its queue for all that follows, until a later page shows that the document goes on.
 using FAILEDPAGES = std::vector<KXJOB>;
@@ -229,7 +218,7 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log)
 
     FAILEDPAGES failed;
     RESULT result;
-    do result = guarded([&] { return imagePages(job, slot, log, *pagesetup, failed); });
+    do result = guarded(FAILED, [&] { return imagePages(job, slot, log, *pagesetup, failed); });
     while (result == FAILED && passOver(job, failed, log));
     if (failed.empty()) return result;
 
@@ -260,7 +249,7 @@ void endDocument(KXJOB job)
 
 int ImageJob(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log)
 {
-    const RESULT result = guarded([&] { return imageDocument(job, slot, log); });
+    const RESULT result = guarded(FAILED, [&] { return imageDocument(job, slot, log); });
     if (result == DONE) return 0;
     if (result == NO_PAGE) {
         endDocument(job);

@@ -6,6 +6,8 @@
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/guarded.h"
+#include "shared/render/job/driver_fit.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/process.h"
@@ -14,7 +16,6 @@
 
 #include <algorithm>
 #include <ctime>
-#include <new>
 
 namespace {
 
@@ -195,12 +196,7 @@ RESULT render(KXJOB& job, ABORTFLAG& abort, const KXSTEPLOG& log, std::optional<
 int RenderJob(KXJOB& job, ABORTFLAG& abort, const KXSTEPLOG& log, std::optional<PAGESETUP> pagesetup)
 {
     if (job.input_pages.empty()) job.input_pages.emplace_back();
-    RESULT result = FAILED;
-    try {
-        result = render(job, abort, log, std::move(pagesetup));
-    } catch (const std::bad_alloc&) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
-    }
+    const RESULT result = guarded(FAILED, [&] { return render(job, abort, log, std::move(pagesetup)); });
     if (result == DONE) return 0;
     cleanupRenderJobPages(job);
     const bool lost_printer = result == FAILED && !render_slave && KXJobLacksPrinter(job);

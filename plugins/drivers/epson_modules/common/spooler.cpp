@@ -1,6 +1,6 @@
 #include "plugins/drivers/epson_modules/common/spooler.h"
 
-#include "kxlib/plugins/entry.h"
+#include "kxlib/threads/guarded.h"
 
 namespace epson_modules {
 

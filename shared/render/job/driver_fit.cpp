@@ -1,0 +1,119 @@
+#include "shared/render/job/driver_fit.h"
+
+#include "kxlib/colour/lists.h"
+#include "kxlib/colour/spaces.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
+#include "kxlib/output/driverobject.h"
+#include "kxlib/store/store.h"
+#include "shared/render/hosts/printer_driver.h"
+#include "shared/render/job/job_pagesetup.h"
+
+#include <algorithm>
+#include <sstream>
+#include <utility>
+
+static bool mediaFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& pagesetup, const KXJOB& job)
+{
+    const KXKEYTO<TYPE_MEDIASETUP> key = job.media_key.isSet() ? job.media_key : pagesetup.media_key;
+    std::string name;
+    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(KXDBFindIdFromKey(key, TYPE_MEDIASETUP, &name));
+    if (!media || media->driver_file_name.empty() || media->driver_file_name == driver.file_name) return true;
+    KXLOG(LOG_LEVEL_ERROR, "Media set-up %s was made for the driver %s, but the printer of job %s has %s", name.c_str(),
+          media->driver_file_name.c_str(), job.name.c_str(), driver.file_name.c_str());
+    return false;
+}
+
+std::string objectionToResolution(const OUTPUTDRIVERINFO& driver, double x, double y)
+{
+    if (!(y > 0)) y = x;
+    const std::size_t count = driver.flags & OUTPUTDRIVER_RESOLUTION ? 0 : driver.x_resolutions.size();
+    bool listed = count == 0;
+    std::ostringstream objection;
+    objection << "The driver " << driver.file_name << " can't print at the media set-up's resolution of " << x << " x "
+              << y << " dpi";
+    for (std::size_t i = 0; i < count; ++i) {
+        const double its_x = driver.x_resolutions[i];
+        const double its_y = i < driver.y_resolutions.size() ? driver.y_resolutions[i] : its_x;
+        listed = listed || (x == its_x && y == its_y);
+        objection << (i ? ", " : "; it has ") << its_x << " x " << its_y;
+    }
+    return x > 0 && listed ? "" : objection.str();
+}
+
+static bool resolutionFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& pagesetup)
+{
+    const std::string objection = objectionToResolution(driver, pagesetup.x_resolution, pagesetup.y_resolution);
+    if (!objection.empty()) KXLOG(LOG_LEVEL_ERROR, "%s", objection.c_str());
+    return objection.empty();
+}
+
+// A spot for an ink that the printer lacks is printed like any other colour. White and clear ones print nothing then.
+// The job says so, if its page has that spot.
+static bool takeOutMissingInks(PAGESETUP& pagesetup, const std::vector<std::string>& colours)
+{
+    if (pagesetup.device_spots.empty()) return true;
+    const auto driver = CreatePrinterDriverObject(pagesetup);
+    const auto profile =
+        driver ? GetPaperProfileFromOutputDriver(*driver, pagesetup, 8, PROFILEBANDS::SEPARATED) : std::nullopt;
+    if (!profile) return false;
+    // planes of light come first and are no inks
+    const bool light = isAdditiveColourspace(pagesetup.colourspace);
+    const std::size_t first = light ? NumberofBandsFromColourSpace(pagesetup.colourspace) : 0;
+    std::erase_if(pagesetup.device_spots, [&](const CMYKCOLOUR& spot) {
+        for (std::size_t i = first; i < profile->bands.size(); ++i)
+            if (profile->bands[i].band_type == spot.band_type) return false;
+        const auto isSpot = [&](const std::string& colour) { return isSameInkName(colour, spot.name); };
+        const bool can_be_mixed = spot.band_type != BAND_WHITE && spot.band_type != BAND_CLEAR;
+        if (std::ranges::any_of(colours, isSpot))
+            KXLOG(LOG_LEVEL_WARNING, "The printer has no %s ink in this mode. The colour \"%s\" is %s",
+                  KXBandTypeToColour(spot.band_type).value_or(spot).name.c_str(), spot.name.c_str(),
+                  can_be_mixed ? "mixed of its other inks" : "left out");
+        return can_be_mixed;
+    });
+    return true;
+}
+
+void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::vector<std::string>& colours)
+{
+    constexpr std::pair<const char*, BANDTYPE> usual_names[] = {
+        {"White", BAND_WHITE}, {"Varnish", BAND_CLEAR}, {"Clear", BAND_CLEAR}, {"Metallic", BAND_METALLIC}};
+    if (pagesetup.options2 & OPTION2_SCREENPRINT || hasPlatesOfItsOwn(job, pagesetup)) return;
+    std::vector<CMYKCOLOUR> spots = pagesetup.device_spots;
+    std::string untied;
+    for (const std::string& colour : colours)
+        for (const auto& [name, ink] : usual_names) {
+            const auto isColour = [&](const CMYKCOLOUR& spot) { return isSameInkName(spot.name, colour); };
+            if (!isSameInkName(colour, name) || std::ranges::any_of(spots, isColour)) continue;
+            untied += (untied.empty() ? "" : ", ") + colour;
+            spots.push_back({.name = colour, .band_type = ink});
+        }
+    if (untied.empty()) return;
+
+    std::string media, list;
+    KXDBFindIdFromKey(job.media_key.isSet() ? job.media_key : pagesetup.media_key, TYPE_MEDIASETUP, &media);
+    for (const CMYKCOLOUR& spot : spots)
+        list += (list.empty() ? "" : ", ") + ("{\"name\": \"" + spot.name + "\", \"band_type\": ") +
+                std::to_string(spot.band_type) + '}';
+    KXLOG(LOG_LEVEL_WARNING,
+          "The document's colour %s is printed in the colour that stands for it on the screen. If it is meant for an "
+          "ink of the printer: kxclient set media '%s' 'device_spots=[%s]'",
+          untied.c_str(), media.c_str(), list.c_str());
+}
+
+bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job)
+{
+    const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByPagesetup(pagesetup);
+    if (driver && !mediaFits(*driver, pagesetup, job)) return false;
+    if (GetResolutionFromOutputDriver(pagesetup)) {
+        KXLOG(LOG_LEVEL_ERROR, "Unable to get printer for job %s", job.name.c_str());
+        return false;
+    }
+    if (driver && !resolutionFits(*driver, pagesetup)) return false;
+
+    std::vector<std::string> colours;
+    if (const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED))
+        for (const CMYKCOLOUR& colour : page->colours) colours.push_back(colour.name);
+    tellOfUntiedInks(pagesetup, job, colours);
+    return takeOutMissingInks(pagesetup, colours);
+}
