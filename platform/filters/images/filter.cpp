@@ -81,9 +81,10 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
 {
     if (reader.range.last && reader.number >= reader.range.last) return 1;
     PICTURE& picture = reader.picture;
-    do {
-        if (const int result = reader.file->next(picture)) return result;
-    } while (++reader.number < reader.range.first);
+    for (; reader.number + 1 < reader.range.first; ++reader.number)
+        if (const int result = reader.file->skip()) return result;
+    if (const int result = reader.file->next(picture)) return result;
+    ++reader.number;
 
     page = {};
     page.width = scaled(picture.format.width, picture.x_resolution, reader.x_resolution);

@@ -700,6 +700,7 @@ TEST_F(ImageFilter, saysWhatToDoAboutPicturesThatItCannotRead)
         {tiffFile(with_sign), "has numbers with a sign"},
         {tiffFile(with_fractions), "has floating-point channels. Save it as RGB or CMYK with 8 or 16 bits"},
         {jpeg_2000, "method 34712, which can't be read. Save it with LZW"},
+        {jpeg_2000.substr(0, jpeg_2000.size() / 2), "its end is missing. Send it again"},
         {lossless_jpeg, "Save it again in an image editor"},
         {pngClaiming(2'000'000, 1, 72, 72, PNG_INTERLACE_NONE), "Save it again in an image editor"},
     };
@@ -707,9 +708,30 @@ TEST_F(ImageFilter, saysWhatToDoAboutPicturesThatItCannotRead)
     for (const auto& c : cases) {
         const KXLOGJOB log(++number);
         std::vector<DRAWN> pages;
-        EXPECT_EQ(draw(c.file, pages), -1) << c.message;
+        EXPECT_LT(draw(c.file, pages), 0) << c.message;
         EXPECT_NE(errorsOfJob(number).find(c.message), std::string::npos) << errorsOfJob(number);
     }
+}
+
+TEST_F(ImageFilter, goesOnBehindAPictureThatItCannotRead)
+{
+    const std::string path = "two." + std::to_string(getpid());
+    std::ofstream(path, std::ios::binary) << tiffFile(
+        {.photometric = PHOTOMETRIC_MINISBLACK, .samples = 1, .bits = 16, .sample_format = SAMPLEFORMAT_INT});
+    TIFF* const file = TIFFOpen(path.c_str(), "a");
+    for (const unsigned tag : {TIFFTAG_IMAGEWIDTH, TIFFTAG_IMAGELENGTH, TIFFTAG_PHOTOMETRIC})
+        TIFFSetField(file, tag, 1);
+    TIFFSetField(file, TIFFTAG_BITSPERSAMPLE, 8);
+    char grey = 77;
+    TIFFWriteEncodedStrip(file, 0, &grey, 1);
+    TIFFClose(file);
+
+    job.flags2 = JOB2_PAGE_RANGE;
+    job.input_pages = {RIPJOBPAGE{.page_number = 2 << 16 | 0xFFFF}};
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(contentOf(path), pages), 1);
+    ASSERT_EQ(pages.size(), 1u);
+    EXPECT_EQ(pages[0].at(0, 0), (PIXEL{{77}}));
 }
 
 TEST_F(ImageFilter, drawsAPageThatIsTurnedLaterAtTheOtherResolution)

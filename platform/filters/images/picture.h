@@ -26,6 +26,7 @@ class PICTUREFILE {
 public:
     virtual ~PICTUREFILE() = default;
     virtual int next(PICTURE&) = 0;             // 0 a picture, 1 no further one, -1 a failure that was logged
+    virtual int skip() { return 1; }            // as next(), for a picture that nobody wants; most files have only one
     virtual int readLine(SCANLINEBUF& to) = 0;  // the next one; non-zero: it is missing or damaged
 };
 std::unique_ptr<PICTUREFILE> openTiff(const std::string& path, const ABORTFLAG* abort);  // null after logging

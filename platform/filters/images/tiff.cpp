@@ -248,6 +248,16 @@ public:
 
     int next(PICTURE& picture) override
     {
+        if (const int result = skip()) return result;
+        picture = {};
+        if (understand(picture) != 0) return -1;
+        format_ = picture.format;
+        reading_ = false;
+        return 0;
+    }
+
+    int skip() override
+    {
         ahead_.wait();
         releaseLines();
         TIFF* const file = readers_[0].get();
@@ -259,10 +269,6 @@ public:
             }
             begun_ = true;
         } while (field<std::uint32_t>(file, TIFFTAG_SUBFILETYPE, 0) & (FILETYPE_REDUCEDIMAGE | FILETYPE_MASK));
-        picture = {};
-        if (understand(picture) != 0) return -1;
-        format_ = picture.format;
-        reading_ = false;
         return 0;
     }
 
@@ -739,5 +745,7 @@ private:
 std::unique_ptr<PICTUREFILE> openTiff(const std::string& path, const ABORTFLAG* abort)
 {
     auto file = std::make_unique<TIFFFILE>(path, abort);
-    return *file ? std::move(file) : nullptr;
+    if (*file) return file;
+    KXLOG(LOG_LEVEL_ERROR, "The picture is damaged, or its end is missing. Send it again");
+    return nullptr;
 }

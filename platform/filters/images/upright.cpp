@@ -44,6 +44,8 @@ public:
         return 0;
     }
 
+    int skip() override { return file_->skip(); }
+
     int readLine(SCANLINEBUF& to) override
     {
         if (!walk_) return file_->readLine(to);
