@@ -46,7 +46,7 @@ std::unique_ptr<RASTERJOB> RASTERJOB::startJob(const HPRasterlib& printer, const
     const XMLELEMENT info = getStartJobXML(printer, job, started->mode_.element, options, first_page.numbers,
                                            {hpdrlgl_write_file, started.get()});
     const std::string document = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n" + KXXmlWrite(info, 1);
-    if (const int status = locked(printer.kit().JobStart, &started->handle_, document.c_str())) {
+    if (const int status = printer.startJob(&started->handle_, document)) {
         KXLOG(LOG_LEVEL_ERROR, "error %d while starting job", status);
         return nullptr;
     }

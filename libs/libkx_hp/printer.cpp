@@ -38,81 +38,79 @@ std::string paperName(const XMLELEMENT& media)
     return media.attribute("uniqueId").empty() ? "Unknown" : media.attribute("uniqueId");
 }
 
-struct KNOWNMODEL {
+struct KNOWNPRINTER {
     std::shared_ptr<const DESCRIPTION> description;
-    std::string papers;  // the file of those that printers have supplied
     std::filesystem::file_time_type papers_written;
 };
-struct KNOWNMODELS {
+struct KNOWNPRINTERS {
     std::mutex mutex;  // never held while the library works, which may be busy with another printer's job
-    std::map<std::string, KNOWNMODEL> models;
+    std::map<std::pair<std::string, std::string>, KNOWNPRINTER> printers;  // by model and file of papers
 };
-KNOWNMODELS& known()
+KNOWNPRINTERS& known()
 {
-    static KNOWNMODELS models;
-    return models;
+    static KNOWNPRINTERS printers;
+    return printers;
 }
 
-int query(const HpldrlglKit& kit, const std::string& model, DESCRIPTION& description)
+int query(const HpldrlglKit& kit, const std::string& model, const std::string& papers, DESCRIPTION& description)
 {
-    std::string text;
-    {
-        const std::lock_guard lock(hpRasterlibMutex());
-        useSuppliedMediaLocked(kit, model);
-        description.info.size = sizeof description.info;
-        if (const int status = kit.QueryPrinterInfo(model.c_str(), &description.info, 0)) return status;
-        std::uint32_t size = 0;
-        if (const int status = kit.QueryPrinterInfoXML(model.c_str(), nullptr, &size, 0)) return status;
-        text.resize(size);
-        if (const int status = kit.QueryPrinterInfoXML(model.c_str(), text.data(), &size, 0)) return status;
-    }
-    description.document = KXXmlRead(text.c_str());
-    if (description.document.name != "PrinterInfo") description.document = {};
-    return 0;
+    const std::lock_guard lock(hpRasterlibMutex());
+    useSuppliedMediaLocked(kit, model, papers);
+    description.info.size = sizeof description.info;
+    if (const int status = kit.QueryPrinterInfo(model.c_str(), &description.info, 0)) return status;
+    return queryPrintmodesLocked(kit, model, description.document);
 }
 
 // Null after logging.
-std::shared_ptr<const DESCRIPTION> describe(const HpldrlglKit& kit, const std::string& model)
+std::shared_ptr<const DESCRIPTION> describe(const HpldrlglKit& kit, const std::string& model, const std::string& papers)
 {
-    const std::string papers = KXPageDataPath(suppliedMediaPath(model));
+    const std::pair printer(model, KXPageDataPath(papers));
     std::error_code none_supplied;
-    const auto papers_written = std::filesystem::last_write_time(papers, none_supplied);
+    const auto papers_written = std::filesystem::last_write_time(printer.second, none_supplied);
     {
         const std::lock_guard lock(known().mutex);
-        const KNOWNMODEL& last = known().models[model];
-        if (last.description && last.papers == papers && last.papers_written == papers_written) return last.description;
+        const KNOWNPRINTER& last = known().printers[printer];
+        if (last.description && last.papers_written == papers_written) return last.description;
     }
     const auto description = std::make_shared<DESCRIPTION>();
-    if (const int status = query(kit, model, *description)) {
+    if (const int status = query(kit, model, papers, *description)) {
         KXLOG(LOG_LEVEL_ERROR, "Error %d while querying printer info", status);
         return nullptr;
     }
     const std::lock_guard lock(known().mutex);
-    known().models[model] = {description, papers, papers_written};
+    known().printers[printer] = {description, papers_written};
     return description;
 }
 
 }  // namespace
 
-std::optional<HPRasterlib> HPRasterlib::open(const std::string& model, MODEUSE use)
+std::optional<HPRasterlib> HPRasterlib::open(const std::string& model, MODEUSE use, const std::string& address)
 {
     HPRasterlib printer;
     printer.kit_ = hpldrlgl();
     printer.model_ = model;
+    printer.papers_ = knownSuppliedMediaPath(model, address);
     printer.use_ = use;
     if (!printer.kit_) {
         KXLOG(LOG_LEVEL_ERROR, "The %s needs HP's raster library, Frameworks/libhpldrlgl.so", model.c_str());
         return std::nullopt;
     }
-    printer.description_ = describe(*printer.kit_, model);
+    printer.description_ = describe(*printer.kit_, model, printer.papers_);
     if (!printer.description_) return std::nullopt;
     return printer;
+}
+
+int HPRasterlib::startJob(void** job, const std::string& document) const
+{
+    const std::lock_guard lock(hpRasterlibMutex());
+    useSuppliedMediaLocked(*kit_, model_, papers_);
+    return kit_->JobStart(job, document.c_str());
 }
 
 void HPRasterlib::forgetDescriptions()
 {
     const std::lock_guard lock(known().mutex);
-    known().models.clear();
+    known().printers.clear();
 }
 
 std::span<const HPPAPERSOURCE> HPRasterlib::paperSources() const

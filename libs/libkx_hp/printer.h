@@ -1,6 +1,6 @@
 #pragma once
-// A printer model as HP's raster library describes it. A process reads the description once, and again when the printer
-// has supplied other papers. Any thread may ask.
+// A printer as HP's raster library describes its model and its papers. A process reads the description once, and again
+// when the printer has supplied other papers. Any thread may ask.
 
 #include "kits/hpldrlgl/hpldrlgl.h"
 #include "kxlib/usergui/papers.h"
@@ -86,10 +86,13 @@ struct DESCRIPTION {
 
 class HPRasterlib {
 public:
-    // Nothing comes back (logged) when the library isn't installed or doesn't know the model.
-    static std::optional<HPRasterlib> open(const std::string& model, MODEUSE use);
+    // The address, as the name of a file, tells whose papers count (see supplied_media.h). Nothing comes back (logged)
+    // when the library isn't installed or doesn't know the model.
+    static std::optional<HPRasterlib> open(const std::string& model, MODEUSE use, const std::string& address = {});
 
     const HpldrlglKit& kit() const { return *kit_; }
+    // Starts a job of the library on this printer's papers. The result is 0 or the library's error code.
+    int startJob(void** job, const std::string& document) const;
     const std::string& model() const { return model_; }
     HPRASTERLIB_PRINTMODETYPE printmodeType() const { return use_.type; }
     const HPPRINTERINFO& info() const { return description_->info; }
@@ -117,6 +120,7 @@ private:
 
     const HpldrlglKit* kit_ = nullptr;
     std::string model_;
+    std::string papers_;  // the file of those that the printer has supplied
     MODEUSE use_;
     std::shared_ptr<const DESCRIPTION> description_;
 };

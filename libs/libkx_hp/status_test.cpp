@@ -75,7 +75,8 @@ TEST(HpMonitor, reportsOnlyWholeAnswersAndFetchesMediaUntilThatSucceeds)
 {
     KITDATA kit;
     kit.set("hpldrlgl");
-    kit.set("unilib", R"({"play": [{"call": "getMediaInformation", "times": 2, "result": 0}]})");
+    kit.set("unilib", R"({"media": "<PrinterInfo><PrintModes><PrintMode/></PrintModes></PrinterInfo>",
+                          "play": [{"call": "getMediaInformation", "times": 2, "result": 0}]})");
     std::filesystem::current_path(kit.directory);
     ASSERT_EQ(KXInitDB("items", KXDB_OWNER, {}), 0);
     const SHORTPAUSES pauses(1);

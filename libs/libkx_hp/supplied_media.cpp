@@ -25,25 +25,52 @@ int giveLocked(const HpldrlglKit& library, const std::string& model, const std::
 
 }  // namespace
 
-std::string suppliedMediaPath(const std::string& model)
+std::string suppliedMediaPath(const std::string& model, const std::string& address)
 {
-    return "lib/media/hp/" + MakeValidFilename(model) + ".media";
+    const std::string of_printer = address.empty() ? "" : '-' + address;
+    return "lib/media/hp/" + MakeValidFilename(model) + of_printer + ".media";
 }
 
-int supplyMedia(const HpldrlglKit& library, const std::string& model, const std::string& settings)
+std::string knownSuppliedMediaPath(const std::string& model, const std::string& address)
+{
+    const std::string own = suppliedMediaPath(model, address);
+    std::error_code error;
+    return std::filesystem::exists(KXPageDataPath(own), error) ? own : suppliedMediaPath(model);
+}
+
+int supplyMedia(const HpldrlglKit& library, const std::string& model, const std::string& address,
+                const std::string& settings)
 {
     const std::lock_guard lock(hpRasterlibMutex());
+    XMLELEMENT document;
     if (giveLocked(library, model, settings) != 0) return -1;
-    return KXReplaceFile(suppliedMediaPath(model), settings);
+    if (queryPrintmodesLocked(library, model, document) != 0 || !document.child("PrintModes").child("PrintMode")) {
+        KXLOG(LOG_LEVEL_ERROR, "The %s has listed no papers", model.c_str());
+        useSuppliedMediaLocked(library, model, knownSuppliedMediaPath(model, address));
+        return -1;
+    }
+    if (KXReplaceFile(suppliedMediaPath(model), settings) != 0) return -1;
+    return KXReplaceFile(suppliedMediaPath(model, address), settings);
 }
 
-void useSuppliedMediaLocked(const HpldrlglKit& library, const std::string& model)
+void useSuppliedMediaLocked(const HpldrlglKit& library, const std::string& model, const std::string& path)
 {
-    const std::string path = KXPageDataPath(suppliedMediaPath(model));
+    const std::string present = KXPageDataPath(path);
     std::error_code error;
-    if (!std::filesystem::exists(path, error)) return;
-    const std::optional<std::string> settings = KXReadFile(path);
+    if (!std::filesystem::exists(present, error)) return;
+    const std::optional<std::string> settings = KXReadFile(present);
     if (settings && given[model] != *settings) giveLocked(library, model, *settings);
+}
+
+int queryPrintmodesLocked(const HpldrlglKit& library, const std::string& model, XMLELEMENT& document)
+{
+    std::uint32_t size = 0;
+    if (const int status = library.QueryPrinterInfoXML(model.c_str(), nullptr, &size, 0)) return status;
+    std::string text(size, '\0');
+    if (const int status = library.QueryPrinterInfoXML(model.c_str(), text.data(), &size, 0)) return status;
+    document = KXXmlRead(text.c_str());
+    if (document.name != "PrinterInfo") document = {};
+    return 0;
 }
 
 }  // namespace hpraster

@@ -1,19 +1,29 @@
 #pragma once
-// The media that printers supply for their model. HP's raster library holds them in memory; a file keeps them for the
-// next start and for render nodes.
+// The media that printers supply. HP's raster library holds those of one printer for each model in memory; files keep
+// them for the next start, for render nodes, and for the other printers of the model. A printer's address, given as the
+// name of a file, tells these apart; without one, the media are those of the printer of the model that has answered
+// last.
 
 #include "kits/hpldrlgl/hpldrlgl.h"
+#include "kxlib/xml/xml.h"
 
 #include <string>
 
 namespace hpraster {
 
-std::string suppliedMediaPath(const std::string& model);  // from the installation's root
+// Both are relative to the installation. The second one is the model's as long as that printer has supplied none.
+std::string suppliedMediaPath(const std::string& model, const std::string& address = {});
+std::string knownSuppliedMediaPath(const std::string& model, const std::string& address);
 
-// Gives the library new media settings of a model, and keeps them. The result is 0 or, after logging, -1.
-int supplyMedia(const HpldrlglKit& library, const std::string& model, const std::string& settings);
+// Gives the library new media settings of a printer, and keeps them. Settings without a paper are refused. The result
+// is 0 or, after logging, -1.
+int supplyMedia(const HpldrlglKit& library, const std::string& model, const std::string& address,
+                const std::string& settings);
 
-// Gives the library the settings that were kept, unless it has them. The caller holds hpRasterlibMutex().
-void useSuppliedMediaLocked(const HpldrlglKit& library, const std::string& model);
+// The caller of these holds hpRasterlibMutex(). The first one gives the library the settings that a file keeps, unless
+// it has them or there is no such file. The second one reads the papers and print modes that the library then has; its
+// result is 0 or the library's error code.
+void useSuppliedMediaLocked(const HpldrlglKit& library, const std::string& model, const std::string& path);
+int queryPrintmodesLocked(const HpldrlglKit& library, const std::string& model, XMLELEMENT& document);
 
 }  // namespace hpraster

@@ -4,6 +4,7 @@
 
 #include "kits/unilib/unilib.h"
 #include "kxlib/files/content.h"
+#include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/socket.h"
 
@@ -138,13 +139,14 @@ int hpGetUniLibData(const std::string& address, const std::string& model, const 
     if (!printer) return -1;
     if (isSet(abort)) return 0;
 
-    const std::string path = counterPath(address);
+    const std::string path = counterPath(address), printer_name = addressAsFileName(address);
     const std::optional<std::string> counter = printer.mediaCounter();
     if (isSet(abort)) return 0;
-    if (!counter || !isStoredCounter(path, *counter) || !std::filesystem::exists(suppliedMediaPath(model), error)) {
+    if (!counter || !isStoredCounter(path, *counter) ||
+        !std::filesystem::exists(suppliedMediaPath(model, printer_name), error)) {
         const std::optional<std::string> media = printer.mediaInformation();
         if (!media && !isSet(abort)) KXLOG(LOG_LEVEL_WARNING, "Cannot fetch the media of host %s", address.c_str());
-        if (!media || supplyMedia(*library, model, *media) != 0) return -1;
+        if (!media || supplyMedia(*library, model, printer_name, *media) != 0) return -1;
     }
     return counter ? KXReplaceFile(path, *counter) : 0;
 }

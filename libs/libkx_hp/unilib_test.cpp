@@ -36,7 +36,7 @@ TEST_F(HpUniLib, mediaAreFetchedWhenTheCounterIsNew)
     // clang-format on
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        open("", "", {}, all_features, c.library);
+        open("<PrintMode><MediaTypeId>Canvas</MediaTypeId></PrintMode>", "", {}, all_features, c.library);
         kit.set("unilib", c.unilib);
         EXPECT_EQ(hpGetUniLibData("../x", "Heron", nullptr), c.result);
         EXPECT_EQ(count("hpldrlgl", "HPDRLGL_ReconfigureMediaSettingsByBuffer"), c.applied);

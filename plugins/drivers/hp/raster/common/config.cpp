@@ -3,6 +3,7 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
 #include "libs/libkx_hp/options.h"
+#include "libs/libovserver/network.h"
 
 namespace hpraster {
 namespace {
@@ -25,8 +26,8 @@ const std::vector<DRIVEROPTION> own_options = makeOptions();
 
 }  // namespace
 
-PRINTER_CONFIG::PRINTER_CONFIG(USEROPTIONS chosen)
-    : options(std::move(chosen)), settings_(decodeOptions(options, own_options))
+PRINTER_CONFIG::PRINTER_CONFIG(USEROPTIONS chosen, std::string printer_address)
+    : options(std::move(chosen)), address_(std::move(printer_address)), settings_(decodeOptions(options, own_options))
 {
 }
 
@@ -34,7 +35,7 @@ std::optional<HPRasterlib> PRINTER_CONFIG::open(const char* failure) const
 {
     MODEUSE modes = model.modes;
     if (settings_[ADVANCED_MODES]) modes.type = HPRASTERLIB_PRINTMODETYPE::CONTONE;
-    std::optional<HPRasterlib> printer = HPRasterlib::open(printerModel().library_name, modes);
+    std::optional<HPRasterlib> printer = HPRasterlib::open(printerModel().library_name, modes, address_);
     if (!printer) KXLOG(LOG_LEVEL_ERROR, "%s", failure);
     return printer;
 }
@@ -88,9 +89,10 @@ std::optional<PRINTMODE> PRINTER_CONFIG::printmode(SERVER_COLOURSPACE page) cons
     return printer ? printer->getPrintmode(options, channels(page)) : std::nullopt;
 }
 
-int updateOptions(int, USERGUI& options, int)
+int updateOptions(int media_id, USERGUI& options, int)
 {
-    const std::optional<HPRasterlib> printer = PRINTER_CONFIG(&options).open("Failed to open HP Raster Library");
+    const std::optional<HPRasterlib> printer =
+        PRINTER_CONFIG(&options, addressOfPrinterForMedia(media_id)).open("Failed to open HP Raster Library");
     if (!printer) return -1;
     const unsigned last = optionId(own_options, MATTE_BLACK);
     int position = int(own_options.size()) - (last ? 1 : 0);

@@ -12,7 +12,8 @@ using SETTINGS = SETTINGSOF<SETTING>;
 
 class PRINTER_CONFIG {
 public:
-    explicit PRINTER_CONFIG(USEROPTIONS chosen);
+    // The printer's address, as the name of a file, tells whose papers count.
+    explicit PRINTER_CONFIG(USEROPTIONS chosen, std::string printer_address = {});
 
     const USEROPTIONS options;  // the library reads its own from them
     const PRINTERMODEL& printerModel() const { return model.models[std::size_t(settings_[PRINTER_MODEL])]; }
@@ -31,6 +32,7 @@ public:
 private:
     char letterOf(BANDTYPE plane) const;
 
+    const std::string address_;
     const SETTINGS settings_;
 };
 

@@ -44,7 +44,8 @@ int imagingModel() { return 1; }
 
 int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 {
-    const std::optional<PRINTMODE> mode = PRINTER_CONFIG(options).printmode(pagesetup.colourspace);
+    const PRINTER_CONFIG config(options, addressOfPrinterFor(pagesetup));
+    const std::optional<PRINTMODE> mode = config.printmode(pagesetup.colourspace);
     if (!mode || !(mode->resolution.x > 0 && mode->resolution.y > 0)) return -1;
     pagesetup.x_resolution = mode->resolution.x;
     pagesetup.y_resolution = mode->resolution.y;
@@ -53,18 +54,18 @@ int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 
 int hardwareMargins(MEDIASETUP& media)
 {
-    const PRINTER_CONFIG config(media.driver_options_key);
+    const PRINTER_CONFIG config(media.driver_options_key, addressOfPrinterFor(media.driver_options_key));
     const std::optional<HPRasterlib> printer = config.open();
     if (!printer || !printer->getPrintmode(config.options, config.channels(media.colourspace))) return -1;
     hp::setHardwareMargins(media, getHardwareMargins(*printer, config.options));
     return 0;
 }
 
-std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string&)
+std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string& address)
 {
     std::vector<std::string> files{"Frameworks/libhpldrlgl.so"};
     const std::string media =
-        suppliedMediaPath(PRINTER_CONFIG(pagesetup.driver_options_key).printerModel().library_name);
+        knownSuppliedMediaPath(PRINTER_CONFIG(pagesetup.driver_options_key).printerModel().library_name, address);
     std::error_code error;
     if (std::filesystem::exists(media, error)) files.push_back(media);  // many printers supply none
     return files;

@@ -4,6 +4,7 @@
 #include "plugins/drivers/hp/raster/common/driver.h"
 
 #include "kxlib/colour/spaces.h"
+#include "libs/libovserver/network.h"
 
 namespace hpraster {
 namespace {
@@ -11,7 +12,8 @@ namespace {
 // The profile has a band for each ink, as deep as the print mode's dots.
 std::optional<PAPERPROFILE> profileOfPrintmode(const PAGESETUP& pagesetup)
 {
-    const std::optional<PRINTMODE> mode = PRINTER_CONFIG(pagesetup.driver_options_key).printmode(pagesetup.colourspace);
+    const PRINTER_CONFIG config(pagesetup.driver_options_key, addressOfPrinterFor(pagesetup));
+    const std::optional<PRINTMODE> mode = config.printmode(pagesetup.colourspace);
     if (!mode) return std::nullopt;
     const bool in_colour = pagesetup.colourspace == CS_CMYK || pagesetup.colourspace == CS_NCOLOUR;
     return profileOfInks(planesOf(in_colour ? pagesetup.colourspace : CS_BLACK), mode->format.bits);

@@ -6,6 +6,7 @@
 
 #include "kxlib/output/driverobject.h"
 #include "libs/libkx_hp/job.h"
+#include "libs/libovserver/network.h"
 
 namespace hpraster {
 namespace {
@@ -66,7 +67,7 @@ private:
 
 std::unique_ptr<JOBWRITER> beginJob(OutputDriverObject& object)
 {
-    PRINTER_CONFIG config(object.driver_options_key);
+    PRINTER_CONFIG config(object.driver_options_key, addressOfPrinterFor(object.pagesetup));
     const std::optional<PAGEFORMAT> page = formatOf(config, object);
     if (!page) return nullptr;
     const std::optional<HPRasterlib> printer = config.open("Cannot intialise HP raster library");

@@ -306,6 +306,59 @@ TEST_F(HpPrinters, papersThatThePrinterSuppliedSurviveARestart)
     EXPECT_THAT(papers(), HasSubstr("Canvas"));
 }
 
+// Two printers of one model have different papers, and one of them later lists none.
+TEST_F(HpPrinters, printOnTheirOwnPapersAlone)
+{
+    constexpr unsigned question_port = 8086;
+    kit.set("unilib", R"({"port": )" + std::to_string(question_port) + "}");
+    const SHORTPAUSES pauses;
+    NETWORK network;
+    SCRIPTEDPRINTER first(network), second(network);
+    const auto switchOn = [&](SCRIPTEDPRINTER& one, const std::string& paper, const std::string& id) {
+        one.onHttp(80, [](const HTTPREQUEST&) { return httpAnswer("<Serviceability/>"); });
+        one.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+        one.onConnection(question_port, [=, this](PRINTERCONNECTION& peer) {
+            if (peer.readThrough("\n") == "counter\n") return void(peer.write(id));
+            if (paper.empty()) return void(peer.write("<PrinterInfo/>"));
+            const std::string usual = "uniqueId=\"1020\">Satin Photo Paper";
+            std::string media = contentOf(server.root / "Frameworks/hpldrlgl/designjet.xml");
+            for (std::size_t at = 0; (at = media.find(usual, at)) != std::string::npos;)
+                media.replace(at, usual.size(), "uniqueId=\"" + id + "\">" + paper);
+            peer.write(media);
+        });
+    };
+    switchOn(first, "Canvas", "3000");
+    switchOn(second, "Vellum", "3001");
+    start();
+    const struct {
+        SCRIPTEDPRINTER& host;
+        ADDEDPRINTER added;
+        std::string paper, id;
+    } printers[] = {
+        {first, {server, "drv-hp-z6800-contone", {.resolution = "300", .address = first.address}}, "Canvas", "3000"},
+        {second, {server, "drv-hp-z6800-contone", {.resolution = "300", .address = second.address}}, "Vellum", "3001"}};
+    const auto expectOwnPapers = [&] {
+        for (const auto& c : printers) {
+            const std::string settings = "settings media " + c.added.name;
+            EXPECT_TRUE(waitUntil([&] { return server.client(settings).find(c.paper) != std::string::npos; }));
+            server.client(settings + " 'Paper type=" + c.paper + "'");
+            const std::size_t before = c.host.received(9100).size();
+            const PRINTOUT out = c.added.printDocument(strip);
+            ASSERT_TRUE(out.printed) << out.messages;
+            ASSERT_TRUE(waitUntil([&] { return c.host.received(9100).size() > before; }));
+            EXPECT_EQ(readPam(c.host.received(9100).back()).at(0).comments["JobInfo/PrintMode/MediaTypeId"], c.id);
+        }
+    };
+    expectOwnPapers();
+
+    first.switchOff();
+    switchOn(first, "", "4000");
+    server.end(SIGTERM);
+    server.start();  // which makes a new look at the papers due
+    ASSERT_TRUE(waitUntil([&] { return server.log().find("has listed no papers") != std::string::npos; }));
+    expectOwnPapers();
+}
+
 TEST_F(HpPrinters, statusComesFromThePrintersWebServer)
 {
     const fs::path site = server.root / "site", folder = site / "hp/device/webAccess";
