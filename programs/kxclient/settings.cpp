@@ -7,6 +7,7 @@
 #include "kxlib/items/output.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/plugins/plugin_info.h"
+#include "kxlib/usergui/papers.h"
 #include "kxlib/usergui/texts.h"
 
 #include <algorithm>
@@ -156,6 +157,17 @@ SETTINGWISH assignOrExplain(SERVERCONNECTION& server, const DBASEFILEINFO& info,
     }
 }
 
+// The server doesn't store a paper that is gone. Another model often lacks the paper of the one before it, so the paper
+// is then chosen in the same command.
+void checkPaper(USERGUI& options)
+{
+    for (const USERSETTING& setting : settingsIn(options))
+        if (isPaperGone(&setting.gadget) && !setting.gadget.choices.empty())
+            throw SERVERERROR("The printer's list lacks the paper \"" + chosenPaper(&setting.gadget).name +
+                              "\": add '" + setting.label() + "=NAME' to this command; it can be " +
+                              possibleValues(setting));
+}
+
 void tellOf(const std::vector<std::string>& changes)
 {
     for (const std::string& change : changes) std::puts(plain(change).c_str());
@@ -181,6 +193,7 @@ int changeSettings(SERVERCONNECTION& server, const SETTINGSCOMMANDS& commands, c
             if (commands.get == KXLP_GET_DRIVER_CUSTOM_DATA)
                 updateDriverOptions(server, info.id, colourspaceOf(server, info), stored);
         }
+        checkPaper(stored);
         for (PACKETITEM& answer :
              server.ask(commands.put, {PACKETITEM::make<TYPE_DBREQUEST>({.id = info.id, .version = read}),
                                        PACKETITEM::make<TYPE_USERGUI>(stored)})) {

@@ -167,4 +167,16 @@ TEST(NewIvecPrinter, printsOnItsOwnPapersAlone)
     ASSERT_TRUE(hasListed("SN3"));
     EXPECT_EQ(printed(added), "printed");
     EXPECT_THAT(server.client(change + "Off'"), HasSubstr("Serial Number is now SN3\n"));
+
+    // Another model comes, whose papers are known before anybody chooses it.
+    own.scripted.switchOff();
+    own.model = "PRO-4000 series";
+    own.list({plain_paper});
+    own.switchOn();
+    takeJobs(own);
+    ASSERT_TRUE(waitUntil([&] { return exists(server.root / "lib/media/canon/PRO-4000/medialib.xml"); }));
+    const std::string choose_model = settings + " 'Printer model=imagePROGRAF PRO-4000'";
+    EXPECT_THAT(server.client(choose_model), HasSubstr("add 'Paper type=NAME' to this command; it can be Plain Paper"));
+    EXPECT_THAT(server.client(choose_model + " 'Paper type=Plain Paper'"), HasSubstr("Paper type is now Plain Paper"));
+    EXPECT_EQ(printed(added), "printed");
 }
