@@ -210,7 +210,8 @@ void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
 void STATUSMONITOR::passOn(PRINTERSTATUS status) const
 {
     removeControlCharacters(status);
-    if (status.state == PRINTERSTATE_READY && !status.errors.empty()) status.state = PRINTERSTATE_ERROR;
+    const bool rests = status.state == PRINTERSTATE_READY || status.state == PRINTERSTATE_SLEEPING;
+    if (rests && !status.errors.empty()) status.state = PRINTERSTATE_ERROR;
     if (callback_) callback_(printer_id_, status);
 }
 

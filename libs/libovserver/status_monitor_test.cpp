@@ -202,14 +202,14 @@ TEST_F(StatusMonitor, whatIsWrongIsToldOnceAndNotCalledReady)
     auto monitor = start(storeNetworkPrinter("192.0.2.9"), [&](PRINTERSTATUS& status, const ABORTFLAG&) {
         if (++polls % 2) KXLOG(LOG_LEVEL_ERROR, "Strange ink");
         if (polls == 6) done.post();
-        status.state = PRINTERSTATE_READY;
+        status.state = polls > 1 ? PRINTERSTATE_SLEEPING : PRINTERSTATE_READY;
         status.errors = {{.text = "Paper out"}};
         return POLLRESULT::ANSWERED;
     });
     ASSERT_TRUE(done.wait(1min));
     monitor.reset();
     EXPECT_EQ(loggedAbout("192.0.2.9"), Texts{"192.0.2.9: Strange ink"});
-    EXPECT_EQ(reported.at(0).state, PRINTERSTATE_ERROR);
+    for (const PRINTERSTATUS& status : reported) EXPECT_EQ(status.state, PRINTERSTATE_ERROR);
 }
 
 TEST_F(StatusMonitor, papersThatCannotBeFetchedAreToldOnce)
