@@ -207,6 +207,7 @@ int IVECMedialib::setPrintquality(const USERGUI* options)
 {
     if (!options) return -1;
     currentMedia = &findMedia(options);
+    if (!*currentMedia) return -1;  // the caller knows more of why the paper is missing
     blackInkType = IVECMedia::blackInkCode(optionText(options, IVEC_GADGET_BLACKINK));
     selectPrintquality(options);
 

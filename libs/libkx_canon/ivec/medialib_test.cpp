@@ -179,7 +179,6 @@ TEST_F(MediaLibrary, aJobNeedsOnlyItsOptions)
 
     choose(IVEC_GADGET_PAPERTYPE, "Glossy Photo");
     EXPECT_EQ(library.setPrintquality(&options), -1);
-    EXPECT_TRUE(logged("bpp was not found in current printmode"));
     writeMediaLibrary(root, model);
     gadget(IVEC_GADGET_PRINTMODE).text_value = "bm8gWE1M";
     EXPECT_EQ(library.open(&options, model), -1);
