@@ -132,7 +132,8 @@ void Freshen::offerUpdates(bool asked)
     }
     if (!asked) {
         Q_EMIT softwareUpdatesAvailable(packages());
-        if (!schedule_.popup_notification) return;
+        // A question on top of an open one gets the answer that was meant for the other.
+        if (!schedule_.popup_notification || QApplication::activeModalWidget()) return;
     }
     if (!prepareToInstall(tr("Software update"))) return;
     if (launchSoftwareUpdater(packages()) == OK) quitHost();

@@ -293,6 +293,23 @@ TEST_F(Update, theUserNeedNotWaitForAnAutomaticCheckOfASilentService)
     EXPECT_EQ(user.seen, "Your software is up to date | \n");
 }
 
+TEST_F(Update, anAutomaticCheckAsksNothingOnTopOfAnOpenQuestion)
+{
+    pack("fix.pax", "bin/fix");
+    service->publish(product_catalog, service->package("fix.pax", "id='7'"));
+    const auto check = [&] {
+        host->checkForUpdates();
+        finish();
+        return user.seen;
+    };
+    QDialog question;
+    question.setModal(true);
+    question.show();
+    EXPECT_EQ(check(), "");
+    question.hide();
+    EXPECT_THAT(check(), HasSubstr("Do you wish to install them?"));
+}
+
 TEST_F(Update, nothingIsInstalledWhileTheHostCannotStopTheServer)
 {
     pack("fix.pax", "bin/fix");
