@@ -8,7 +8,8 @@
 
 namespace manager {
 
-// A thread that does what it is given, one after the other. Its end waits for all of it.
+// A thread that does what it is given, one after the other. Its end waits for all of it. Qt has a class for that, but
+// its locks are unknown to the thread sanitizer.
 class BACKGROUND {
 public:
     ~BACKGROUND() { waitForDone(); }

@@ -220,6 +220,7 @@ RESTOREREPORT restore(const QString& file, OpenDocumentsService& later_starts)
     notice.setMinimumWidth(450);
     notice.show();
     later_starts.serve(&notice, [&](const QStringList&) {
+        notice.show();  // the user may have closed it
         notice.raise();
         notice.activateWindow();
     });
