@@ -75,7 +75,7 @@ public:
         if (!media_.due()) return UPKEEP::NOTHING_DUE;
         const std::string model = unilib_model_();
         if (model.empty()) return UPKEEP::NOTHING_DUE;
-        if (hpGetUniLibData(address_, model, &stop) != 0) return UPKEEP::FAILED;
+        if (hpGetUniLibData(address_, model, identity, &stop) != 0) return UPKEEP::FAILED;
         media_.restFor(24h);
         return UPKEEP::DONE;
     }

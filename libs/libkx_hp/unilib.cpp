@@ -110,18 +110,18 @@ std::string counterPath(const std::string& address)
     return std::string(counter_directory) + '/' + name.toStdString() + ".counter";
 }
 
-// Counters are compared as texts, up to their first NUL.
 bool isStoredCounter(const std::string& path, const std::string& counter)
 {
     std::string stored;
     std::ifstream file(path, std::ios::binary);
     std::getline(file, stored, '\0');
-    return stored == counter.c_str();
+    return stored == counter;
 }
 
 }  // namespace
 
-int hpGetUniLibData(const std::string& address, const std::string& model, const ABORTFLAG* abort)
+int hpGetUniLibData(const std::string& address, const std::string& model, const std::string& printer,
+                    const ABORTFLAG* abort)
 {
     const UnilibKit* const kit = unilib();
     const HpldrlglKit* const library = hpldrlgl();
@@ -135,16 +135,17 @@ int hpGetUniLibData(const std::string& address, const std::string& model, const 
         KXLOG(LOG_LEVEL_ERROR, "Could not create directory %s", counter_directory);
         return -1;
     }
-    CONTEXT printer(*kit, address, model, abort);
-    if (!printer) return -1;
+    CONTEXT line(*kit, address, model, abort);
+    if (!line) return -1;
     if (isSet(abort)) return 0;
 
     const std::string path = counterPath(address), printer_name = addressAsFileName(address);
-    const std::optional<std::string> counter = printer.mediaCounter();
+    std::optional<std::string> counter = line.mediaCounter();
     if (isSet(abort)) return 0;
+    if (counter) counter = counter->c_str() + (' ' + printer);  // a NUL ends the counter
     if (!counter || !isStoredCounter(path, *counter) ||
         !std::filesystem::exists(suppliedMediaPath(model, printer_name), error)) {
-        const std::optional<std::string> media = printer.mediaInformation();
+        const std::optional<std::string> media = line.mediaInformation();
         if (!media && !isSet(abort)) KXLOG(LOG_LEVEL_WARNING, "Cannot fetch the media of host %s", address.c_str());
         if (!media || supplyMedia(*library, model, printer_name, *media) != 0) return -1;
     }

@@ -8,9 +8,10 @@
 
 namespace hpraster {
 
-// Hands the printer's media to the raster library, unless its media counter is the one at the last success. That
-// counter is kept in lib/media/hp.
-int hpGetUniLibData(const std::string& address, const std::string& model, const ABORTFLAG* abort);
+// Hands the printer's media to the raster library, unless the same printer had the same media counter at the last
+// success, which is kept in lib/media/hp. `printer` tells it from others that get its address.
+int hpGetUniLibData(const std::string& address, const std::string& model, const std::string& printer,
+                    const ABORTFLAG* abort);
 
 int hpUniLibTriggerCalibration(const std::string& address, const std::string& model, const char* type,
                                const ABORTFLAG* abort);

@@ -39,7 +39,9 @@ public:
 
     UPKEEP upkeep(const ABORTFLAG& stop) override
     {
-        const bool updated = !isAnotherModel() && printer_->updateMediaLibrary(stop, clock_) == 0;
+        const auto oldest = has_listed_papers_ ? 15min : 0min;  // the last list may be that of another printer
+        const bool updated = !isAnotherModel() && printer_->updateMediaLibrary(stop, clock_, oldest) == 0;
+        has_listed_papers_ |= updated;
         // Now and then the SDK gets a fresh connection.
         if (clock_.now() - opened_ > deviceTime(1800s)) printer_.reset();
         return updated ? UPKEEP::DONE : UPKEEP::FAILED;
@@ -83,6 +85,7 @@ private:
     std::string model_;    // of the media set-up
     std::unique_ptr<HPLFPSDKlib> printer_;
     CLOCK::TIME opened_;
+    bool has_listed_papers_ = false;
 };
 
 }  // namespace

@@ -128,12 +128,12 @@ XMLELEMENT HPLFPSDKlib::query(QUERY document, const ABORTFLAG& abort, CLOCK& clo
     }
 }
 
-int HPLFPSDKlib::updateMediaLibrary(const ABORTFLAG& abort, CLOCK& clock) const
+int HPLFPSDKlib::updateMediaLibrary(const ABORTFLAG& abort, CLOCK& clock, std::chrono::seconds oldest) const
 {
     const std::string address = addressAsFileName(host_);
     std::error_code missing;
     const auto written = std::filesystem::last_write_time(medialibPath(model_, address), missing);
-    if (!missing && std::filesystem::file_time_type::clock::now() - written <= 900s) return 0;
+    if (!missing && std::filesystem::file_time_type::clock::now() - written <= oldest) return 0;
     const XMLELEMENT document = query(QUERY::MEDIA, abort, clock);
     return document ? saveMedialibrary(document, model_, address) : -1;
 }

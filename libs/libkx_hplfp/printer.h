@@ -35,9 +35,10 @@ public:
     // element comes back after a failure, which is logged, and after a stop.
     XMLELEMENT query(QUERY document, const ABORTFLAG& abort, CLOCK& clock) const;
 
-    // Fetches the printer's media library when its file is missing or older than 15 minutes. Objects that are open keep
-    // the library that they have. The result is 0 or, after logging, -1.
-    int updateMediaLibrary(const ABORTFLAG& abort, CLOCK& clock) const;
+    // Fetches the printer's media library when its file is missing or older than that. Objects that are open keep the
+    // library that they have. The result is 0 or, after logging, -1.
+    int updateMediaLibrary(const ABORTFLAG& abort, CLOCK& clock,
+                           std::chrono::seconds oldest = std::chrono::minutes(15)) const;
 
 private:
     HPLFPSDKlib(const std::string& model, const std::string& host, XMLELEMENT media)

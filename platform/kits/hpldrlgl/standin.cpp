@@ -2,7 +2,8 @@
 // settings; a page without a raster becomes a single pixel without ink.
 //
 // Its data have a row for each model under "models"; a name that ends in "*" stands for all that begin like it. A row's
-// "info" is the file that describes the print modes. Media settings that are such a description take its place.
+// "info" is the file that describes the print modes. Media settings that are such a description take its place; other
+// markup is refused, and any other text brings the file back.
 
 #include "kits/common/kit.h"
 #include "kits/common/pam.h"
@@ -212,7 +213,10 @@ STANDIN_EXPORT int HPDRLGL_ReconfigureMediaSettingsByBuffer(const char* model, c
 {
     return kit.call(__func__, {{"model", model}, {"settings", kit.bytes(settings, length)}}, [&]() -> int {
         const std::string text(static_cast<const char*>(settings), length);
-        if (text.starts_with("<PrinterInfo")) reconfigured[model] = text;
+        const bool is_description = text.starts_with("<PrinterInfo");
+        if (text.starts_with('<') && !is_description) return BAD_ARGUMENT;
+        if (is_description) reconfigured[model] = text;
+        else reconfigured.erase(model);
         return SUCCESS;
     });
 }
