@@ -14,6 +14,7 @@ namespace {
 // Ghostscript loads simple embedded fonts in another way, and looks for no characters in composite embedded ones.
 char from_memory, standing_in;  // mark a face by their addresses
 FT_ULong missed = 0;            // the character that has just been looked for in vain
+bool loading = false;           // then FreeType looks for characters itself, to learn the font's heights
 
 void tellOnce(FT_Face face, FT_ULong character)
 {
@@ -35,6 +36,7 @@ FT_Error FT_New_Memory_Face(FT_Library library, const FT_Byte* bytes, FT_Long si
 FT_UInt FT_Get_Char_Index(FT_Face face, FT_ULong character)
 {
     const FT_UInt glyph = REPLACED(FT_Get_Char_Index)(face, character);
+    if (loading) return glyph;
     if (face->generic.data == &from_memory) face->generic.data = &standing_in;
     if (face->generic.data != &standing_in) return glyph;
     if (glyph && character == ' ' && missed) tellOnce(face, missed);
@@ -45,7 +47,9 @@ FT_UInt FT_Get_Char_Index(FT_Face face, FT_ULong character)
 // It takes the number of a character without a Unicode value for that of a glyph.
 FT_Error FT_Load_Glyph(FT_Face face, FT_UInt glyph, FT_Int32 flags)
 {
+    loading = true;
     const FT_Error error = REPLACED(FT_Load_Glyph)(face, glyph, flags);
+    loading = false;
     constexpr FT_ULong no_character = 1UL << 31;
     if (error && face->generic.data == &standing_in) tellOnce(face, no_character + glyph);
     return error;
