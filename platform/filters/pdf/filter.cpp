@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <filesystem>
@@ -116,20 +117,23 @@ struct READER {
     }
 };
 
-std::string headOfFile(const std::string& path, std::size_t size)
+std::string partOfFile(const std::string& path, std::uint64_t from, std::size_t size)
 {
-    std::string head(size, '\0');
+    std::string part(size, '\0');
     std::ifstream file(path, std::ios::binary);
-    file.read(head.data(), std::streamsize(head.size()));
-    head.resize(std::size_t(file.gcount()));
-    return head;
+    file.seekg(std::streamoff(from));
+    file.read(part.data(), std::streamsize(part.size()));
+    part.resize(std::size_t(file.gcount()));
+    return part;
 }
+
+constexpr std::string_view EPS_WITH_PREVIEW = "\xC5\xD0\xD3\xC6";  // a picture for programs that read no PostScript
 
 // By content; the first bytes may be job commands of a printer port.
 unsigned typeOfFile(const std::string& path)
 {
-    const std::string head = headOfFile(path, 4096);
-    if (head.rfind("\xC5\xD0\xD3\xC6", 0) == 0) return JOBTYPE_EPS;  // PostScript with a preview picture
+    const std::string head = partOfFile(path, 0, 4096);
+    if (head.starts_with(EPS_WITH_PREVIEW)) return JOBTYPE_EPS;
     const std::size_t pdf = head.find("%PDF-"), postscript = head.find("%!");
     const bool commands = head.rfind("\x1B%-12345X", 0) == 0;
     if (pdf != head.npos && pdf < postscript && (pdf < 1024 || commands)) return JOBTYPE_PDF;
@@ -137,6 +141,41 @@ unsigned typeOfFile(const std::string& path)
         return JOBTYPE_UNKNOWN;
     const std::string first = head.substr(postscript, head.find_first_of("\r\n", postscript) - postscript);
     return first.find("EPSF") != first.npos ? JOBTYPE_EPS : JOBTYPE_POSTSCRIPT;
+}
+
+// Ghostscript fails on an EPS file whose first comments say that the picture's size stands in the last ones. For such a
+// file this writes a copy with the size in its place.
+void writeSizeInFront(const std::string& path, const std::string& copy)
+{
+    constexpr std::size_t comments = 16 << 10, piece = 1 << 20;  // bytes
+    std::string head = partOfFile(path, 0, comments);
+    std::uint64_t from = 0, end = fs::file_size(path);
+    if (std::uint32_t place[2]; head.starts_with(EPS_WITH_PREVIEW) && head.size() > 4 + sizeof place) {
+        std::memcpy(place, &head[4], sizeof place);
+        from = place[0];
+        end = from + place[1];
+        head = partOfFile(path, from, comments);
+    }
+    from += head.size();
+    const std::string foot = partOfFile(path, end - std::min<std::uint64_t>(end, comments), comments);
+    const auto lineAt = [](const std::string& text, std::size_t place) {
+        return place == text.npos ? "" : text.substr(place, text.find_first_of("\r\n", place) - place);
+    };
+    const auto comesLater = [](const std::string& line) { return line.find("(atend)") != line.npos; };
+    bool changed = false;
+    for (const char* comment : {"%%BoundingBox:", "%%HiResBoundingBox:"}) {
+        const std::size_t place = head.find(comment);
+        const std::string line = lineAt(head, place), size = lineAt(foot, foot.rfind(comment));
+        if (!comesLater(line)) continue;
+        head.replace(place, line.size(), comesLater(size) ? "%" : size);
+        changed = true;
+    }
+    if (!changed) return;
+    std::ofstream file(copy, std::ios::binary);
+    file << head;
+    for (; from < end && file; from += piece)
+        file << partOfFile(path, from, std::min<std::uint64_t>(piece, end - from));
+    if (!file.flush()) fs::remove(copy);  // and Ghostscript tells what is wrong with the original
 }
 
 void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
@@ -232,6 +271,7 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
             reader->last = reader->last ? std::min(reader->last, count) : count;
         }
     }
+    if (drawing.eps) writeSizeInFront(path, drawing.directory + "/" + drawing.document);
     if (!fs::exists(drawing.directory + "/" + drawing.document) && !reader->directory.link(path, drawing.document)) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
         return nullptr;

@@ -212,7 +212,7 @@ bool isChatter(std::string_view line)
                                   "**** Warning: cannot process embedded stream for font",
                                   "**** Attempting to load a substitute font", "Didn't find this font",
                                   "Graphics library error", "Couldn't find named resource", "\t"}) ||
-           holdsOneOf(line, {"pdfi warning", "pdfi error", "using the legacy PDF interpreter"});
+           holdsOneOf(line, {"pdfi warning", "pdfi error", "using the legacy PDF interpreter", "thread->band"});
 }
 
 }  // namespace

@@ -508,6 +508,10 @@ TEST_F(PdfFilter, drawsPostScript)
         {"picture",
          "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n0.2 0.4 0.6 0.1 setcmykcolor 10 10 36 18 rectfill\n", 52,
          1, 5},
+        {"picture with its size at the end",
+         "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: (atend)\n%%HiResBoundingBox: (atend)\n%%EndComments\n"
+         "0.2 0.4 0.6 0.1 setcmykcolor 10 10 36 18 rectfill\n%%Trailer\n%%BoundingBox: 10 10 15 12\n%%EOF\n",
+         52, 1, 5},
         {"picture that names spots",
          "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n%%DocumentCustomColors: (Gold)\n%%EndComments\n"
          "0.2 0.4 0.6 0.1 setcmykcolor 10 10 1 2 rectfill\n",
@@ -666,9 +670,17 @@ TEST_F(PdfFilter, writesChineseJapaneseAndKoreanWithoutTheirFonts)
 // fonts that only Ghostscript's older reader understands.
 TEST_F(PdfFilter, writesWithEmbeddedCompositeFonts)
 {
-    std::ifstream file("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", std::ios::binary);
-    const std::string font{std::istreambuf_iterator<char>(file), {}};
+    std::ifstream file("/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf", std::ios::binary);
+    std::string font{std::istreambuf_iterator<char>(file), {}};
     ASSERT_FALSE(font.empty());
+    // Without hints, as many programs embed it. FreeType then looks for characters itself.
+    for (const char* table : {"fpgm", "prep"}) font.replace(font.find(table), 4, "none");
+    std::size_t maximums = 0;
+    for (std::size_t byte = font.find("maxp") + 8, end = byte + 4; byte < end; ++byte)
+        maximums = maximums << 8 | std::uint8_t(font[byte]);
+    constexpr std::size_t longest_hint = 26;
+    font.replace(maximums + longest_hint, 2, 2, '\0');
+
     const auto written = [&](const std::string& type) {
         const std::string fonts = "/Resources<</Font<</F 3 0 R/G 7 0 R>>>>";
         return pdf({{fonts, "BT /F 4 Tf <00240025> Tj /G 1 Tf (a) Tj ET"}, {fonts, "BT /F 4 Tf <00240025> Tj ET"}},
@@ -679,8 +691,11 @@ TEST_F(PdfFilter, writesWithEmbeddedCompositeFonts)
                     stream("/Length1 " + std::to_string(font.size()), font),
                     "<</Type/Font/Subtype/TrueType/BaseFont/Curly/Encoding/WinAnsiEncoding>>"});
     };
+    const KXLOGJOB log(2900);
     std::vector<DRAWN> sound, odd;
     ASSERT_EQ(draw(written("/Type/Font"), sound, 720, 720), 1);
+    for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, 2900))
+        EXPECT_EQ(message.text.find("Characters"), std::string::npos) << message.text;
     ASSERT_EQ(draw(written(""), odd, 720, 720), 1);
     ASSERT_EQ(odd.size(), 2u);
     for (unsigned page = 0; page < 2; ++page) {
