@@ -42,6 +42,11 @@ std::string framed(double width, double height, double at, unsigned pages = 1)
 
 constexpr double WIDTH = 210, HEIGHT = 297, FRAME_AT = 5;  // millimetres
 std::string a4(bool landscape) { return landscape ? framed(HEIGHT, WIDTH, FRAME_AT) : framed(WIDTH, HEIGHT, FRAME_AT); }
+std::string blank(bool landscape)
+{
+    return landscape ? "%!PS\n<</PageSize[842 595]>>setpagedevice showpage\n"
+                     : "%!PS\n<</PageSize[595 842]>>setpagedevice showpage\n";
+}
 
 struct PRINTERCASE {
     const char* driver;
@@ -81,7 +86,7 @@ TEST_F(Paper, aPageLosesItsMarginsAndNothingElse)
             SCOPED_TRACE(std::string(c.driver) + (landscape ? ", landscape" : ", upright"));
             const PRINTOUT out = printer.printDocument(a4(landscape));
             ASSERT_TRUE(out.printed && !out.files.empty()) << out.messages;
-            EXPECT_EQ(out.messages.find("larger than its sheet"), std::string::npos) << out.messages;
+            EXPECT_EQ(out.messages.find("reaches beyond the sheet"), std::string::npos) << out.messages;
             const PRINTEDPAGE page = c.read(out.files[0]).at(0);
             const auto pixels = [&](double millimetres) { return MillimetresToInches(millimetres) * c.dpi; };
             constexpr double near = 1.5;  // pixels: one, and half of one for the rounding of the size
@@ -103,6 +108,45 @@ TEST_F(Paper, aPageLosesItsMarginsAndNothingElse)
             EXPECT_NEAR(shown.left, frame.left * scale, 1.5);
             EXPECT_NEAR(shown.right, frame.right * scale, 1.5);
             EXPECT_NEAR(shown.top, frame.top * scale, 1.5);
+        }
+    }
+}
+
+TEST_F(Paper, aLogoLiesOnItsPageAndEndsWithTheSheet)
+{
+    constexpr double width = 20, height = 10;
+    std::filesystem::create_directories(server.root / "lib/logos");
+    const std::string logo = "'" + (server.root / "lib/logos/logo.png").string() + "'";
+    ASSERT_EQ(std::system(("convert -size 200x100 xc:black -density 254 -units PixelsPerInch " + logo).c_str()), 0);
+    const struct {
+        const char* what;
+        bool landscape;
+        double x, y;                 // on the page
+        double from_left, from_top;  // its middle on the sheet
+    } cases[] = {{"upright", false, 30, 20, 30 + width / 2, 20 + height / 2},
+                 {"turned by the sheet", true, 30, 20, WIDTH - 20 - height / 2, 30 + width / 2},
+                 {"half beyond the edge", false, WIDTH - width / 2, 20, WIDTH - width / 4, 20 + height / 2}};
+    for (const PRINTERCASE& c : printers) {
+        const ADDEDPRINTER printer(server, c.driver, c.choices);
+        for (const auto& at : cases) {
+            SCOPED_TRACE(std::string(c.driver) + ", " + at.what);
+            char set[200];
+            std::snprintf(set, sizeof set,
+                          R"( 'logo={"path": "lib/logos/logo.png", "x": %.4f, "y": %.4f}' options2+=%u)",
+                          MillimetresToInches(at.x), MillimetresToInches(at.y), OPTION2_LOGO);
+            server.client("set pagesetup " + printer.name + set);
+            const PRINTOUT out = printer.printDocument(blank(at.landscape));
+            ASSERT_TRUE(out.printed && !out.files.empty()) << out.messages;
+            const bool is_cut = at.x + width > WIDTH;
+            EXPECT_EQ(out.messages.find("The logo of job") != std::string::npos, is_cut) << out.messages;
+            const PRINTEDPAGE page = c.read(out.files[0]).at(0);
+            const auto pixels = [&](double millimetres) { return MillimetresToInches(millimetres) * c.dpi; };
+            const double x = pixels(at.from_left - c.left - (is_cut ? c.left / 2 : 0)), y = pixels(at.from_top - c.top);
+            const INKFRAME found = frameAround(page, unsigned(x), unsigned(y));
+            EXPECT_NEAR(found.left, x, 1.5);
+            EXPECT_NEAR(found.right, x, 1.5);
+            EXPECT_NEAR(found.top, y, 1.5);
+            EXPECT_NEAR(found.bottom, y, 1.5);
         }
     }
 }
@@ -157,7 +201,7 @@ TEST_F(Paper, nestSheetsLeaveTheMarginsFree)
 
 TEST_F(Paper, aPageThatDoesNotSuitItsSheetSaysSo)
 {
-    const std::string too_large = "is larger than its sheet", white_edges = "may get white edges";
+    const std::string too_large = "reaches beyond the sheet", white_edges = "may get white edges";
     const struct {
         const char *driver, *option;
         double width, height;
@@ -176,6 +220,10 @@ TEST_F(Paper, aPageThatDoesNotSuitItsSheetSaysSo)
     }
 
     const ADDEDPRINTER printer(server, "drv-epson-wf-r8590", {"rgb", {"Sheet size=A4"}, "300"});
+    server.client("set pagesetup " + printer.name + " image_x=0.5");
+    const std::string moved = printer.printDocument(a4(false)).messages;
+    EXPECT_NE(moved.find(too_large), std::string::npos) << moved;
+    server.client("set pagesetup " + printer.name + " image_x=0");
     server.client("set pagesetup " + printer.name + " calibration_check=on measuring_file_name=meter-techkon.so");
     const std::string with_chart = printer.printDocument(a4(false)).messages;
     EXPECT_NE(with_chart.find("chart of job"), std::string::npos) << with_chart;

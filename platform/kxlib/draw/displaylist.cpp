@@ -117,10 +117,12 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     PICTURESIZE size{lines->format.width / own_x * positive(pagesetup.x_scale, 1),
                      lines->height / own_y * positive(pagesetup.y_scale, 1)};
     PICTURESIZE wanted{pagesetup.image_width, pagesetup.image_height};
-    const bool fills_turned = rotationOf(pagesetup) == ROTATION_FIT && turnOf(pagesetup, item.sheet, size) != 0;
+    const bool fills_turned = rotationOf(pagesetup) == ROTATION_FIT && turnOf(pagesetup, list.sheet, size) != 0;
     if (fills_turned) std::swap(wanted.width, wanted.height);
     size = resized(size, wanted);
-    const double turn = fills_turned ? 90 : turnOf(pagesetup, item.sheet, size);
+    const double turn = fills_turned ? 90 : turnOf(pagesetup, list.sheet, size);
+    const bool turns_itself = rotationOf(pagesetup) == ROTATION_NONE || rotationOf(pagesetup) == ROTATION_AUTO;
+    item.turned_by_sheet = turns_itself && list.sheet.isKnown() && turn != 0;
     if (std::fmod(turn, 90) != 0) {  // needs pixels as wide as high
         const double square = std::max(list.x_resolution, list.y_resolution);
         lines = scaleLines(std::move(lines), std::max(1u, pixels(size.width, square)),
@@ -133,45 +135,45 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
         if (!lines) return -1;
         if (std::fmod(turn, 180) != 0) std::swap(size.width, size.height);
     }
-    item.whole_width = std::max(1u, pixels(size.width, list.x_resolution));
-    item.whole_height = std::max(1u, pixels(size.height, list.y_resolution));
-    lines = scaleLines(std::move(lines), item.whole_width, item.whole_height);
+    item.width = std::max(1u, pixels(size.width, list.x_resolution));
+    item.height = std::max(1u, pixels(size.height, list.y_resolution));
+    lines = scaleLines(std::move(lines), item.width, item.height);
     if (!lines) return -1;
-    const int moved_x = placeOf(pagesetup.image_x, list.x_resolution),
-              moved_y = placeOf(pagesetup.image_y, list.y_resolution);
-    const PAGEPLACE across = item.sheet.across.place(item.whole_width, list.x_resolution, moved_x),
-                    down = item.sheet.down.place(item.whole_height, list.y_resolution, moved_y);
-    lines = cropLines(std::move(lines), across.cut_before, down.cut_before, across.cut_after, down.cut_after);
-    item.width = lines->format.width;
-    item.height = lines->height;
-    item.x = across.start;
-    item.y = down.start;
-    item.whole_width += unsigned(std::abs(moved_x));
-    item.whole_height += unsigned(std::abs(moved_y));
+    item.x = list.sheet.across.startOf(item.width, list.x_resolution) + placeOf(pagesetup.image_x, list.x_resolution);
+    item.y = list.sheet.down.startOf(item.height, list.y_resolution) + placeOf(pagesetup.image_y, list.y_resolution);
     return 0;
 }
 
-int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item, const std::string& cmyk_profile)
+// A logo lies on its page, wherever the page begins that isn't moved, and is turned with it by the sheet.
+int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item, const DISPLAYITEM& page, const std::string& cmyk_profile)
 {
     if (!item.pagesetup.logo || item.pagesetup.logo->path.empty()) return 0;
+    const LOGO& logo = *item.pagesetup.logo;
     auto source = std::make_shared<DISPLAYSOURCE>();
-    source->logo = LOGOPICTURE::load(*item.pagesetup.logo, item.pagesetup.rgb_profile, cmyk_profile, list.format,
-                                     list.x_resolution, list.y_resolution, list.abort);
+    source->logo = LOGOPICTURE::load(logo, item.pagesetup.rgb_profile, cmyk_profile, list.format, list.x_resolution,
+                                     list.y_resolution, page.turned_by_sheet, list.abort);
     if (!source->logo) return -1;
     item.width = source->logo->width();
     item.height = source->logo->height();
-    item.x = placeOf(item.pagesetup.logo->x, list.x_resolution);
-    item.y = placeOf(item.pagesetup.logo->y, list.y_resolution);
+    item.x = list.sheet.across.startOf(page.width, list.x_resolution);
+    item.y = list.sheet.down.startOf(page.height, list.y_resolution);
+    if (page.turned_by_sheet) {
+        item.x += int(page.width) - int(item.width) - placeOf(logo.y, list.x_resolution);
+        item.y += placeOf(logo.x, list.y_resolution);
+    } else {
+        item.x += placeOf(logo.x, list.x_resolution);
+        item.y += placeOf(logo.y, list.y_resolution);
+    }
     item.source = std::move(source);
     return 0;
 }
 
-// Lines of an item from `first` on, which belong at `x` of those of the page.
-int placeLines(const DISPLAYITEM& item, SCANLINEBUF& page, unsigned first, unsigned x)
+// Lines of an item from `first` on and its columns from `left` on, which belong at `x` of those of the page.
+int placeLines(const DISPLAYITEM& item, SCANLINEBUF& page, unsigned x, unsigned first, unsigned left)
 {
     LINESOURCE& source = *item.source->lines;
     const PAGEPLANES* const planes = item.source->planes.get();
-    const bool whole = x == 0 && source.format.width == page.width;
+    const bool whole = x == 0 && left == 0 && source.format.width == page.width;
     if (whole && !planes) {
         for (unsigned i = 0; i < page.lines; ++i) {
             SCANLINEBUF line = page.line(i);
@@ -199,9 +201,7 @@ int placeLines(const DISPLAYITEM& item, SCANLINEBUF& page, unsigned first, unsig
                 if (const int failed = planes->convert(line, converted)) result = failed;
                 line = converted;
             }
-            for (unsigned plane = 0; !whole && plane < std::min(to.channels, line.channels); ++plane)
-                std::memcpy(to.plane(plane) + std::size_t{x} * to.bits / 8, line.plane(plane),
-                            line.bytes_per_plane_line());
+            if (!whole) copyColumns(line, left, to, x);
         }
     });
     return result;
@@ -231,17 +231,19 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile
     list.format = planes.format;
     list.colours = planes.colours;
     for (DISPLAYITEM& item : list.items)
-        if (item.kind == DISPLAYITEM::LOGO_PICTURE && addLogo(list, item, planes.cmykProfile()) != 0) return -1;
+        if (item.kind == DISPLAYITEM::LOGO_PICTURE && addLogo(list, item, *main, planes.cmykProfile()) != 0) return -1;
 
-    // The box around the page's corner and all items.
+    // The box around the page's corner and all items, as far as the sheet reaches.
     std::int64_t left = 0, top = 0, right = 0, bottom = 0;
     for (const DISPLAYITEM& item : list.items) {
-        if (!item.source) continue;
         left = std::min<std::int64_t>(left, item.x);
         top = std::min<std::int64_t>(top, item.y);
         right = std::max(right, std::int64_t{item.x} + item.width);
         bottom = std::max(bottom, std::int64_t{item.y} + item.height);
     }
+    const auto& [across, down] = list.sheet;
+    if (across.length > 0) left = 0, right = std::min<std::int64_t>(right, across.room(list.x_resolution));
+    if (down.length > 0) top = 0, bottom = std::min<std::int64_t>(bottom, down.room(list.y_resolution));
     if (!isPageSize(right - left, bottom - top)) return -1;
     list.format.width = unsigned(right - left);
     list.height = unsigned(bottom - top);
@@ -254,20 +256,25 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile
 
 int KXDisplayListReadScanline(DISPLAYLIST& list, SCANLINEBUF& to, unsigned line)
 {
-    const bool covered = std::any_of(list.items.begin(), list.items.end(), [&](const DISPLAYITEM& item) {
-        return item.source && item.source->lines && item.width == list.format.width && item.height == list.height;
-    });
-    if (!covered) scanlinebufClear(to);
+    const auto reachesOver = [](std::int64_t start, unsigned length, std::int64_t from, unsigned extent) {
+        return start <= from && start + length >= from + extent;
+    };
+    const auto covers = [&](const DISPLAYITEM& item) {
+        return item.source && item.source->lines && reachesOver(item.x, item.width, list.left, list.format.width) &&
+               reachesOver(item.y, item.height, list.top, list.height);
+    };
+    if (std::ranges::none_of(list.items, covers)) scanlinebufClear(to);
     for (const DISPLAYITEM& item : list.items) {
         if (!item.source) continue;
         const int start = item.y - list.top, end = start + int(item.height);
         const int first = std::max(int(line), start), last = std::min(int(line + to.lines), end);
-        if (first >= last) continue;
+        const unsigned left = unsigned(std::max(0, list.left - item.x)), x = unsigned(std::max(0, item.x - list.left));
+        if (first >= last || left >= item.width || x >= list.format.width) continue;
         SCANLINEBUF lines = to.line(unsigned(first) - line);
         lines.lines = unsigned(last - first);
-        const unsigned x = unsigned(item.x - list.left), from = unsigned(first - start);
-        if (item.source->logo) item.source->logo->paint(lines, x, from);
-        else if (const int result = placeLines(item, lines, from, x)) return result;
+        const unsigned top = unsigned(first - start);
+        if (item.source->logo) item.source->logo->paint(lines, x, top, left);
+        else if (const int result = placeLines(item, lines, x, top, left)) return result;
     }
     return 0;
 }

@@ -1,6 +1,7 @@
 #pragma once
 // What a rendered page is put together from: the imaged page, or a chart that stands alone, and a logo. Each item is
-// cropped, scaled, turned and placed as its own set-up says; the page is the box around them all.
+// cropped, scaled, turned and placed as its own set-up says; the page is the box around them all, as far as its sheet
+// reaches.
 // One item at its own size is read straight into the output line.
 
 #include "kxlib/draw/page_planes.h"
@@ -26,13 +27,13 @@ struct DISPLAYITEM {
     decltype(&::InputFilterReadScanline) readScanline = nullptr;
     decltype(&::InputFilterClose) close = nullptr;
     std::array<double, 4> crop{};  // left, top, right, bottom; inches of the item before it is turned
-    CUTSHEET sheet;                // that it lies on, and whose margins stay free
 
-    // Answers of Init. `page` describes the planes that the list delivers; place and size are pixels of the page.
+    // Answers of Init. `page` describes the planes that the list delivers. Place and size are pixels of the page, which
+    // an item on a sheet can reach beyond.
     RIPJOBPAGE page;
     int x = 0, y = 0;
     unsigned width = 0, height = 0, separation_type = SEP_NONE;
-    unsigned whole_width = 0, whole_height = 0;  // with the way that it was moved, before its sheet has cut it
+    bool turned_by_sheet = false;  // clockwise by a quarter, without being told to
     std::shared_ptr<DISPLAYSOURCE> source;
 };
 
@@ -40,6 +41,7 @@ struct DISPLAYLIST {
     SPOTHANDLING spots = SPOTS_PAINTED;
     double x_resolution = 0, y_resolution = 0;  // 0: those of the first item
     const ABORTFLAG* abort = nullptr;
+    CUTSHEET sheet;  // that the page ends with, and whose margins stay free
     std::vector<DISPLAYITEM> items;
 
     // Answers of Init: one line, alpha included, and what its planes are. The page begins at its corner or where an

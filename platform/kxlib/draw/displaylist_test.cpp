@@ -145,12 +145,15 @@ TEST(DisplayList, shapesAndPlacesAPage)
         {"on an upright sheet", {"10 0", "11 1", "12 2"}, {}, 0, 1, 1, 0, 0, 0, 0, 0, 10, upright},
         {"on one that lies", {"0 1 2", "10 11 12"}, {}, rotation(ROTATION_AUTO), 1, 1, 0, 0, 0, 0, 0, 10, lying},
         {"scaled, between the margins", {"3 3 4 4", "8 8 9 9"}, {}, 0, 2, 2, 0, 0, 0, 0, 0, 10, with_margins},
+        {"moved beyond the sheet", {"0 0 0 0", "0 0 0 0"}, {}, 0, 1, 1, 0.4, 0, 0, 0, 0, 10, with_margins},
+        {"partly beyond it", {"0 0 0 0", "0 0 0 1"}, {}, 0, 1, 1, 0.2, 0.1, 0, 0, 0, 10, with_margins},
+        {"before it", {"12"}, {}, 0, 1, 1, -0.2, -0.1, 0, 0, 0, 10, with_margins},
     };
     for (const CASE& c : cases) {
         DISPLAYLIST list{.x_resolution = c.resolution, .y_resolution = c.resolution};
         DISPLAYITEM& item = list.items.emplace_back(pageItem(path));
         item.crop = c.crop;
-        item.sheet = c.sheet;
+        list.sheet = c.sheet;
         item.pagesetup.options1 = c.options1;
         item.pagesetup.x_scale = c.x_scale;
         item.pagesetup.y_scale = c.y_scale;
@@ -373,6 +376,23 @@ TEST(DisplayList, putsALogoOnThePage)
     logo.pagesetup.rgb_profile = "displaylist_rgb.icc";
     ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
     EXPECT_EQ(linesOf(list), (std::vector<std::string>{"0 1 2", "10 0 12"}));
+
+    // Its page begins in the margins, and the sheet ends in the middle of the logo.
+    DISPLAYLIST on_sheet{.x_resolution = 1, .y_resolution = 1, .sheet = {{3, 1, 0}, {2, 0, 0}}, .items = list.items};
+    on_sheet.items[1].pagesetup.logo->width = 5;
+    ASSERT_EQ(KXDisplayListInit(on_sheet, nullptr), 0);
+    EXPECT_EQ(linesOf(on_sheet), (std::vector<std::string>{"1 2", "0 0"}));
+    on_sheet.items[1].pagesetup.logo->x = -1;
+    on_sheet.items[1].pagesetup.logo->width = 3;
+    ASSERT_EQ(KXDisplayListInit(on_sheet, nullptr), 0);
+    EXPECT_EQ(linesOf(on_sheet), (std::vector<std::string>{"1 2", "0 12"}));
+
+    // Turned by the sheet: 10 0 / 11 1 / 12 2, and the upper right corner of the page is the lower right one now.
+    DISPLAYLIST turned{.x_resolution = 1, .y_resolution = 1, .sheet = {{2}, {3}}, .items = list.items};
+    turned.items[1].pagesetup.logo->x = 2;
+    turned.items[1].pagesetup.logo->y = 0;
+    ASSERT_EQ(KXDisplayListInit(turned, nullptr), 0);
+    EXPECT_EQ(linesOf(turned), (std::vector<std::string>{"10 0", "11 1", "12 0"}));
 
     DISPLAYLIST alone{.x_resolution = 1, .y_resolution = 1};
     DISPLAYITEM& item = alone.items.emplace_back();

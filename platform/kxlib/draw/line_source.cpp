@@ -44,12 +44,7 @@ public:
         SCANLINEBUF whole = from_->format;
         whole.pixels = scratch.bytes(whole.bytes_per_line());
         if (const int result = from_->read(whole, line + top_)) return result;
-        const std::size_t bytes = to.bytes_per_plane_line();
-        for (unsigned plane = 0; plane < format.channels; ++plane) {
-            std::memcpy(to.plane(plane), whole.plane(plane) + std::size_t{left_} * format.bits / 8, bytes);
-            if (format.bits == 1 && format.width % 8)  // dots that are cut off must not stay in the spare bits
-                to.plane(plane)[bytes - 1] &= std::uint8_t(0xFF00 >> format.width % 8);
-        }
+        copyColumns(whole, left_, to, 0);
         return 0;
     }
 
@@ -151,6 +146,18 @@ private:
 };
 
 }  // namespace
+
+void copyColumns(const SCANLINEBUF& from, unsigned first, SCANLINEBUF& to, unsigned x)
+{
+    const SCANLINEBUF columns{.width = std::min(from.width - first, to.width - x), .bits = to.bits};
+    const std::size_t bytes = columns.bytes_per_plane_line();
+    for (unsigned plane = 0; plane < std::min(from.channels, to.channels); ++plane) {
+        std::uint8_t* const start = to.plane(plane) + std::size_t{x} * to.bits / 8;
+        std::memcpy(start, from.plane(plane) + std::size_t{first} * to.bits / 8, bytes);
+        if (to.bits == 1 && columns.width % 8)  // dots that are cut off must not stay in the spare bits
+            start[bytes - 1] &= std::uint8_t(0xFF00 >> columns.width % 8);
+    }
+}
 
 bool isPageSize(std::int64_t width, std::int64_t height)
 {

@@ -17,6 +17,9 @@ public:
 };
 using LINESOURCEPTR = std::unique_ptr<LINESOURCE>;
 
+// Copies columns from `first` on to `x`, as many as both lines have. Dots of screened pages move by whole bytes.
+void copyColumns(const SCANLINEBUF& from, unsigned first, SCANLINEBUF& to, unsigned x);
+
 LINESOURCEPTR readLines(const SCANLINEBUF& format, unsigned height, std::function<int(SCANLINEBUF&, unsigned)> read);
 
 // Pixels that go at each side. What would leave nothing in a direction is ignored there.

@@ -47,7 +47,8 @@ QImage readPicture(const std::string& path, PICTUREMEMORY& memory, const ABORTFL
 
 std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& rgb_profile,
                                                const std::string& cmyk_profile, const SCANLINEBUF& page,
-                                               double x_resolution, double y_resolution, const ABORTFLAG* abort)
+                                               double x_resolution, double y_resolution, bool turned,
+                                               const ABORTFLAG* abort)
 {
     auto result = std::make_unique<LOGOPICTURE>();
     QImage picture = readPicture(logo.path, result->memory_, abort);
@@ -60,7 +61,11 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& 
     };
     const PICTURESIZE own{inches(picture.width(), picture.dotsPerMeterX()),
                           inches(picture.height(), picture.dotsPerMeterY())};
-    const auto [width, height] = resized(own, {logo.width, logo.height});
+    auto [width, height] = resized(own, {logo.width, logo.height});
+    if (turned) {
+        picture = picture.transformed(QTransform().rotate(90));
+        std::swap(width, height);
+    }
     const auto edge = [](double pixels) { return int(std::clamp(std::round(pixels), 1., 1e9)); };
     const QSize size(edge(width * x_resolution), edge(height * y_resolution));
     // Its own pixels, those of the page and their colours.
@@ -110,18 +115,18 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& 
     return result;
 }
 
-void LOGOPICTURE::paint(SCANLINEBUF& lines, unsigned x, unsigned first) const
+void LOGOPICTURE::paint(SCANLINEBUF& lines, unsigned x, unsigned first, unsigned left) const
 {
-    const unsigned colours = line_.channels - 1;
+    const unsigned colours = line_.channels - 1, width = std::min(line_.width - left, lines.width - x);
     for (unsigned i = 0; i < lines.lines; ++i) {
         const SCANLINEBUF to = lines.line(i), from = line_.line(first + i);
-        const std::uint8_t* const alpha = from.plane(colours);
+        const std::uint8_t* const alpha = from.plane(colours) + left;
         for (unsigned plane = 0; plane < to.channels; ++plane) {
             const bool opaque = scanlinebufHaveAlpha(to) && plane + 1 == to.channels;  // the page's own alpha
             // no ink in further planes
-            const std::uint8_t* const colour = plane < colours ? from.plane(plane) : nullptr;
+            const std::uint8_t* const colour = plane < colours ? from.plane(plane) + left : nullptr;
             const auto blend = [&](auto* samples, unsigned full) {
-                for (unsigned p = 0; p < from.width; ++p) {
+                for (unsigned p = 0; p < width; ++p) {
                     const unsigned value = opaque ? full : colour ? colour[p] * (full / 255) : 0;
                     samples[p] = std::remove_reference_t<decltype(samples[p])>(
                         (std::uint64_t{value} * alpha[p] + std::uint64_t{samples[p]} * (255 - alpha[p]) + 127) / 255);

@@ -15,28 +15,24 @@ unsigned SHEETEXTENT::room(double resolution) const
 
 static constexpr double point = 1 / 72.0;  // many documents round their page size to whole points
 
-PAGEPLACE SHEETEXTENT::place(unsigned pixels, double resolution, int moved) const
+int SHEETEXTENT::startOf(unsigned pixels, double resolution) const
 {
-    if (!(length > 0)) return {.start = moved};
+    if (!(length > 0)) return 0;
     // The page lies at the same place on both sides, so the larger margin counts for both.
     const double first = turned_behind ? std::max(before, after) : before, last = turned_behind ? first : after;
     const double margins = first + last, surplus = pixels / resolution + margins - length;
     // The part of the margins that the page needs. One that reaches beyond all of an overhang stays in the middle.
     double covered = margins == 0 ? 0 : std::min(surplus / margins, 1.0);
     if (margins > 0) covered = std::max(covered, 0.0);
-    const double from_edge = first * (1 - covered);
-
-    const long start = std::lround((from_edge - before) * resolution) + moved;
-    const long available = room(resolution), all = pixels;
-    const long cut_before = std::clamp(-start, 0L, all), blank = std::clamp(start, 0L, available);
-    const long left = std::min(all - cut_before, available - blank);
-    return {.cut_before = unsigned(cut_before), .cut_after = unsigned(all - cut_before - left), .start = int(blank)};
+    return int(std::lround((first * (1 - covered) - before) * resolution));
 }
 
-bool SHEETEXTENT::isTooShortFor(unsigned pixels, double resolution) const
+bool SHEETEXTENT::cutsOff(int start, unsigned pixels, double resolution) const
 {
     constexpr double usual_bleed = 2 * 5 / 25.4;  // both edges; what of it lies beyond the overhang isn't missed
-    return length > 0 && pixels / resolution > length + (before < 0 ? usual_bleed : point);
+    const double from = before + start / resolution, to = from + pixels / resolution;
+    const double lost = std::max(0.0, -from) + std::max(0.0, to - length);
+    return length > 0 && lost > (before < 0 ? usual_bleed : point);
 }
 
 bool SHEETEXTENT::lacksBleed(unsigned pixels, double resolution) const

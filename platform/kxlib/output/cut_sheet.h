@@ -5,11 +5,6 @@
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
 
-struct PAGEPLACE {                           // pixels
-    unsigned cut_before = 0, cut_after = 0;  // that the page loses at either end
-    int start = 0;                           // of what is left, from the margin
-};
-
 // One direction of a sheet, in inches. A margin below 0 is an overhang.
 struct SHEETEXTENT {
     double length = 0;  // 0: nothing limits the page
@@ -18,13 +13,12 @@ struct SHEETEXTENT {
 
     unsigned room(double resolution) const;  // pixels that fit between the margins
 
-    // A page that fits between the margins begins at the first one. One that is as large as the sheet begins at the
-    // sheet's edge, and one of a size between these begins between them. From there it is moved by so many pixels. It
-    // loses what lies in the margins.
-    PAGEPLACE place(unsigned pixels, double resolution, int moved = 0) const;
+    // Where a page begins, in pixels from the first margin. One that fits between the margins begins there. One that is
+    // as large as the sheet begins at the sheet's edge, and one of a size between these begins between them.
+    int startOf(unsigned pixels, double resolution) const;
 
-    // The page loses more than what lies in the margins, or than the bleed of a page without margins.
-    bool isTooShortFor(unsigned pixels, double resolution) const;
+    // What begins there loses more than what lies in the margins, or than the bleed of a page without margins.
+    bool cutsOff(int start, unsigned pixels, double resolution) const;
     // The page ends with the sheet, where the printer prints beyond the edge.
     bool lacksBleed(unsigned pixels, double resolution) const;
 };

@@ -7,31 +7,34 @@ TEST(CutSheet, aPageLosesWhatLiesInTheMargins)
     const struct {
         const char* what;
         SHEETEXTENT sheet;
-        unsigned page, cut_before, cut_after;
-        int start, moved = 0;
+        unsigned page;
+        int start;
+        bool cuts_off = false;
+        int moved = 0;
     } cases[] = {
-        {"a roll", {0, 0.25, 0.25}, 5000, 0, 0, 0},
-        {"laid out between the margins", {10, 0.25, 0.75}, 900, 0, 0, 0},
-        {"as large as the sheet", {10, 0.25, 0.75}, 1000, 25, 75, 0},
-        {"a little into the margins", {10, 0.25, 0.75}, 920, 5, 15, 0},
-        {"rounded up to a whole point", {10, 0.25, 0.75}, 1001, 25, 76, 0},
-        {"larger than the sheet", {10, 0.25, 0.75}, 1500, 25, 575, 0},
-        {"one margin", {10, 0, 0.5}, 1000, 0, 50, 0},
-        {"as large as a sheet that is printed beyond its edges", {10, -0.1, -0.3}, 1000, 0, 0, 10},
-        {"smaller than that", {10, -0.1, -0.3}, 500, 0, 0, 10},
-        {"with half the bleed", {10, -0.1, -0.3}, 1020, 0, 0, 5},
-        {"with all of it", {10, -0.1, -0.3}, 1040, 0, 0, 0},
-        {"with too much", {10, -0.2, -0.2}, 1060, 10, 10, 0},
-        {"moved on a roll", {0, 0.25, 0.25}, 1000, 0, 0, -10, -10},
-        {"moved between the margins", {10, 0.25, 0.75}, 500, 0, 0, 100, 100},
-        {"moved into a margin", {10, 0.25, 0.75}, 500, 100, 0, 0, -100},
-        {"moved beyond the sheet", {10, 0.25, 0.75}, 1000, 0, 175, 75, 100},
+        {"a roll", {0, 0.25, 0.25}, 5000, 0},
+        {"laid out between the margins", {10, 0.25, 0.75}, 900, 0},
+        {"as large as the sheet", {10, 0.25, 0.75}, 1000, -25},
+        {"a little into the margins", {10, 0.25, 0.75}, 920, -5},
+        {"rounded up to a whole point", {10, 0.25, 0.75}, 1001, -25},
+        {"larger than the sheet", {10, 0.25, 0.75}, 1500, -25, true},
+        {"one margin", {10, 0, 0.5}, 1000, 0},
+        {"as large as a sheet that is printed beyond its edges", {10, -0.1, -0.2}, 1000, 10},
+        {"smaller than that", {10, -0.1, -0.2}, 500, 10},
+        {"with half the bleed", {10, -0.1, -0.2}, 1015, 5},
+        {"with all of it", {10, -0.1, -0.2}, 1030, 0},
+        {"with the usual bleed", {10, -0.1, -0.1}, 1039, -10},
+        {"with too much", {10, -0.2, -0.2}, 1060, -10, true},
+        {"moved on a roll", {0, 0.25, 0.25}, 1000, 0, false, -10},
+        {"moved between the margins", {10, 0.25, 0.75}, 500, 0, false, 100},
+        {"moved into a margin", {10, 0.25, 0.75}, 500, 0, false, -20},
+        {"moved before the sheet", {10, 0.25, 0.75}, 500, 0, true, -30},
+        {"moved beyond the sheet", {10, 0.25, 0.75}, 1000, -25, true, 10},
     };
     for (const auto& c : cases) {
-        const PAGEPLACE place = c.sheet.place(c.page, 100, c.moved);
-        EXPECT_EQ(std::tuple(place.cut_before, place.cut_after, place.start),
-                  std::tuple(c.cut_before, c.cut_after, c.start))
-            << c.what;
+        const int start = c.sheet.startOf(c.page, 100);
+        EXPECT_EQ(start, c.start) << c.what;
+        EXPECT_EQ(c.sheet.cutsOff(start + c.moved, c.page, 100), c.cuts_off) << c.what;
     }
 }
 
@@ -39,10 +42,7 @@ TEST(CutSheet, bothSidesHaveThePageAtTheSamePlace)
 {
     const SHEETEXTENT front{10, 0.1, 0.6, true}, back{10, 0.6, 0.1, true};
     for (const unsigned page : {100, 880, 900, 960, 1000}) {
-        const auto start = [&](const SHEETEXTENT& side) {  // of the page's first line, from the edge of the sheet
-            const PAGEPLACE place = side.place(page, 100);
-            return side.before * 100 + place.start - place.cut_before;
-        };
+        const auto start = [&](const SHEETEXTENT& side) { return side.before * 100 + side.startOf(page, 100); };
         EXPECT_NEAR(start(front), start(back), 1) << page;
     }
 }

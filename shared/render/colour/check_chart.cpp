@@ -3,6 +3,7 @@
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/lists.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/store/store.h"
@@ -27,6 +28,10 @@ std::optional<CALCHECKCHART> chartOf(const KXJOB& job, const PAGESETUP& pagesetu
 
 void listChart(KXJOB& job, const PAGESETUP& pagesetup, const RENDEROBJECT& stage, CALCHECKCHART chart, CHARTPLACE place)
 {
+    const auto& [across, down] = cutSheetOf(job);
+    if (place.width > across.room(stage.x_resolution) || place.y + place.height > down.room(stage.y_resolution))
+        KXLOG(LOG_LEVEL_WARNING, "The calibration chart of job %s has no room on its sheet and is cut off",
+              job.name.c_str());
     RIPJOBPAGE& page = job.output_pages.emplace_back(pageOfStage(stage, PAGE_CALCHECK));
     page.page_number = stage.page_sequence;
     page.y_position = static_cast<int>(place.y);

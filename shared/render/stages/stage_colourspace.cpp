@@ -103,10 +103,6 @@ private:
             object_->chart_first_line = height;
         }
         device_chart_first_ = place.y;
-        const CUTSHEET sheet = cutSheetOf(job);
-        if (place.y + place.height > sheet.down.room(y_resolution) || place.width > sheet.across.room(x_resolution))
-            KXLOG(LOG_LEVEL_WARNING, "The calibration chart of job %s has no room on its sheet and is cut off",
-                  job.name.c_str());
         width = std::max(width, place.width);
         height += place.height;
         listChart(job, pagesetup, *this, std::move(*chart), place);

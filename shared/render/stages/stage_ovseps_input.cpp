@@ -57,22 +57,21 @@ SPOTHANDLING spotsOf(const KXJOB& job, const PAGESETUP& pagesetup)
     return kept ? SPOTS_KEPT : SPOTS_PAINTED;
 }
 
-// The sheet that the page is printed on. The frames of a template lie somewhere on theirs.
-CUTSHEET sheetOf(const KXJOB& job) { return job.draxel_frame ? CUTSHEET{} : cutSheetOf(job); }
-
 void warnOfSheet(const DISPLAYLIST& list, const KXJOB& job)
 {
-    const CUTSHEET sheet = sheetOf(job);
-    const auto& [across, down] = sheet;
-    const DISPLAYITEM& page = list.items.front();
+    const auto& [across, down] = list.sheet;
     const double x_dpi = list.x_resolution, y_dpi = list.y_resolution;
-    const unsigned width = across.room(x_dpi), height = down.room(y_dpi);
-    if (across.isTooShortFor(page.whole_width, x_dpi) || down.isTooShortFor(page.whole_height, y_dpi) ||
-        list.format.width > width || list.height > height)
-        KXLOG(LOG_LEVEL_WARNING, "Job %s is larger than its sheet: of %u x %u pixels only %u x %u have room",
-              job.name.c_str(), std::max(page.whole_width, list.format.width), std::max(page.whole_height, list.height),
-              std::min(list.format.width, width), std::min(list.height, height));
-    else if (across.lacksBleed(page.whole_width, x_dpi) || down.lacksBleed(page.whole_height, y_dpi))
+    const auto printed = [](std::int64_t start, unsigned length, unsigned room) {
+        return std::max(0L, std::min<std::int64_t>(start + length, room) - std::max(0L, start));
+    };
+    for (const DISPLAYITEM& item : list.items)
+        if (across.cutsOff(item.x, item.width, x_dpi) || down.cutsOff(item.y, item.height, y_dpi))
+            KXLOG(LOG_LEVEL_WARNING,
+                  "The %s of job %s reaches beyond the sheet: of %u x %u pixels only %ld x %ld are printed",
+                  item.kind == DISPLAYITEM::LOGO_PICTURE ? "logo" : "page", job.name.c_str(), item.width, item.height,
+                  printed(item.x, item.width, list.format.width), printed(item.y, item.height, list.height));
+    const DISPLAYITEM& page = list.items.front();
+    if (across.lacksBleed(page.width, x_dpi) || down.lacksBleed(page.height, y_dpi))
         KXLOG(LOG_LEVEL_WARNING,
               "Job %s may get white edges: it is as large as its sheet, and would have to be larger to reach beyond it",
               job.name.c_str());
@@ -95,6 +94,7 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
         KXLOG(LOG_LEVEL_ERROR, "job %s contains no imaged pages", job.name.c_str());
         return -1;
     }
+    if (!job.draxel_frame) list.sheet = cutSheetOf(job);  // the frames of a template lie somewhere on theirs
     DISPLAYITEM& item = addItem(list, job, pagesetup);
     // What imaging has scaled already is not scaled again.
     item.pagesetup.x_scale = scaleOf(pagesetup).x / (page->x_scale > 0 ? page->x_scale : 1);
@@ -102,7 +102,6 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
     item.pagesetup.x_factor = item.pagesetup.y_factor = 1;
     if (!(pagesetup.options2 & OPTION2_TRIM))
         item.crop = {pagesetup.crop_left, pagesetup.crop_top, pagesetup.crop_right, pagesetup.crop_bottom};
-    item.sheet = sheetOf(job);
     // their plates stand where the printer has them
     if (holdsPrinterInks(job, pagesetup)) item.pagesetup.device_spots.clear();
     item.open = ovsepsInput_InputFilterOpen;
@@ -187,10 +186,8 @@ int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup)
         addItem(list, job, pagesetup).kind = DISPLAYITEM::LOGO_PICTURE;
     if (KXDisplayListInit(list, stage.colourspace_paper_profile ? &*stage.colourspace_paper_profile : nullptr))
         return -1;
-    if (list.format.width && list.height) {
-        warnOfSheet(list, job);
-        return 0;
-    }
+    warnOfSheet(list, job);
+    if (list.format.width && list.height) return 0;
     KXLOG(LOG_LEVEL_ERROR, "%s", list.format.width ? "Zero height page aborted" : "Zero width page aborted");
     return -1;
 }
