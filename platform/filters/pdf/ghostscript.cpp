@@ -197,6 +197,7 @@ constexpr COMPLAINT complaints[] = {  // words, level, said
     {"error in transparency XObject", LOG_LEVEL_WARNING, "A transparent part can't be drawn rightly"},
     {"error in group definition",     LOG_LEVEL_WARNING, "A transparent part can't be drawn rightly"},
     {"error in image colour",         LOG_LEVEL_WARNING, "The colours of a picture can't be read"},
+    {"Ignoring extra components",     LOG_LEVEL_WARNING, "A JPEG 2000 picture is drawn without its own transparency"},
     {"ignoring zlib error",           LOG_LEVEL_ERROR,   DAMAGED_DATA},
     {"information: [/PageSize",       LOG_LEVEL_ERROR,   "No page can be drawn in this size. Correct it, and export the file again"},
     {"No pages will be processed",    LOG_LEVEL_ERROR,   "The file is damaged: no page can be found in it. Export it again"},
