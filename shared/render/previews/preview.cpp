@@ -111,7 +111,7 @@ std::optional<PREVIEWPLATES> previewPlates(const RENDEROBJECT& page, bool as_bla
 
 static std::string monitorProfile() { return iccPath("monitors/sRGB.icc"); }
 
-// For RGB with a profile of its own, CMYK and L*a*b*.
+// For RGB and grey with a profile of their own, CMYK and L*a*b*.
 static std::unique_ptr<KXCMS> transformToScreen(SERVER_COLOURSPACE colourspace, const PAGESETUP& pagesetup,
                                                 const std::string& embedded)
 {
@@ -121,7 +121,9 @@ static std::unique_ptr<KXCMS> transformToScreen(SERVER_COLOURSPACE colourspace, 
         request.source_profile = embedded.empty() ? cmykProfileOf(pagesetup) : embedded;
         request.intent = INTENT_RELATIVE_COLORIMETRIC;
     } else {
-        request.source = colourspace == CS_LAB ? cmsSigLabData : cmsSigRgbData;
+        request.source = colourspace == CS_LAB    ? cmsSigLabData
+                         : colourspace == CS_GREY ? cmsSigGrayData
+                                                  : cmsSigRgbData;
         if (colourspace != CS_LAB) request.source_profile = embedded;
         request.intent = toIccIntent(static_cast<int>(colourspace == CS_LAB ? pagesetup.intent : pagesetup.intent_rgb));
     }
@@ -154,8 +156,9 @@ std::unique_ptr<SCREENCOLOURS> SCREENCOLOURS::create(const PREVIEWPLATES& plates
 {
     std::unique_ptr<SCREENCOLOURS> screen(new SCREENCOLOURS);
     screen->colourspace_ = plates.colourspace;
-    const bool grey = plates.colourspace == CS_BLACK || plates.colourspace == CS_GREY;
-    if ((grey && plates.colours.empty()) || (plates.colourspace == CS_RGB && profile.empty())) return screen;
+    const bool black_alone = plates.colourspace == CS_BLACK && plates.colours.empty();
+    const bool light = plates.colourspace == CS_RGB || plates.colourspace == CS_GREY;
+    if (black_alone || (light && profile.empty())) return screen;
 
     std::optional<SCRATCHPROFILE> file;
     if (!profile.empty()) file.emplace(profile);

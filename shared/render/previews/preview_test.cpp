@@ -53,7 +53,10 @@ SAMPLES shown(const char* profile, std::vector<std::uint8_t> colour)
 {
     const cmsHPROFILE from = profile ? cmsOpenProfileFromFile(profile, "r") : cmsCreateLab4Profile(nullptr);
     const cmsHPROFILE to = cmsOpenProfileFromFile("lib/icc/monitors/sRGB.icc", "r");
-    const cmsUInt32Number format = !profile ? TYPE_Lab_8 : colour.size() == 4 ? TYPE_CMYK_8 : TYPE_RGB_8;
+    const cmsUInt32Number format = !profile             ? TYPE_Lab_8
+                                   : colour.size() == 4 ? TYPE_CMYK_8
+                                   : colour.size() == 1 ? TYPE_GRAY_8
+                                                        : TYPE_RGB_8;
     const cmsHTRANSFORM transform =
         cmsCreateTransform(from, format, to, TYPE_RGB_8, INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE);
     std::uint8_t rgb[3];
@@ -302,16 +305,26 @@ TEST_F(Previews, followAlphaAndEmbeddedProfiles)
     EXPECT_TRUE(near(thumbnail.inside(), {magenta[0] / 2, magenta[1] / 2, magenta[2] / 2, 128}));
     EXPECT_EQ(thumbnail.beside(), (SAMPLES{0, 0, 0, 0})) << "premultiplied like the page";
 
-    const char* const wide_gamut = "/usr/share/color/icc/ghostscript/a98.icc";
-    std::ifstream file(wide_gamut, std::ios::binary);
-    const KXSHAREDBYTES document(std::vector<unsigned char>{std::istreambuf_iterator<char>(file), {}});
-    RENDEROBJECT photograph = page(CS_RGB, 3);
-    for (const bool honoured : {false, true}) {
-        if (honoured) photograph.icc_profile = document;
-        ASSERT_TRUE(run(printPreviewInit, QUEUE_RENDER, photograph, {180, 100, 60}));
-        EXPECT_TRUE(near(PICTURE(job.rendered_preview).inside(),
-                         honoured ? shown(wide_gamut, {180, 100, 60}) : SAMPLES{180, 100, 60}));
-        EXPECT_EQ(static_cast<bool>(PICTURE(printPreview().files.at(0).path).header.icc_profile), honoured);
+    const struct {
+        SERVER_COLOURSPACE space;
+        std::vector<std::uint8_t> colour;
+        const char* profile;
+        SAMPLES without;
+    } cases[] = {
+        {CS_RGB, {180, 100, 60}, "/usr/share/color/icc/ghostscript/a98.icc", {180, 100, 60}},
+        {CS_GREY, {100}, "/usr/share/color/icc/ghostscript/ps_gray.icc", {100, 100, 100}},
+    };
+    for (const auto& c : cases) {
+        std::ifstream file(c.profile, std::ios::binary);
+        const KXSHAREDBYTES document(std::vector<unsigned char>{std::istreambuf_iterator<char>(file), {}});
+        RENDEROBJECT photograph = page(c.space, c.colour.size());
+        for (const bool honoured : {false, true}) {
+            if (honoured) photograph.icc_profile = document;
+            ASSERT_TRUE(run(printPreviewInit, QUEUE_RENDER, photograph, {c.colour.begin(), c.colour.end()}));
+            EXPECT_TRUE(
+                near(PICTURE(job.rendered_preview).inside(), honoured ? shown(c.profile, c.colour) : c.without));
+            EXPECT_EQ(static_cast<bool>(PICTURE(printPreview().files.at(0).path).header.icc_profile), honoured);
+        }
     }
 }
 
