@@ -40,11 +40,12 @@ std::string paperName(const XMLELEMENT& media)
 
 struct KNOWNPRINTER {
     std::shared_ptr<const DESCRIPTION> description;
+    std::string papers_read;  // where the file of its papers was, which on a render node comes with each job
     std::filesystem::file_time_type papers_written;
 };
 struct KNOWNPRINTERS {
     std::mutex mutex;  // never held while the library works, which may be busy with another printer's job
-    std::map<std::pair<std::string, std::string>, KNOWNPRINTER> printers;  // by model and file of papers
+    std::map<std::string, KNOWNPRINTER> printers;  // by the file of their papers
 };
 KNOWNPRINTERS& known()
 {
@@ -64,13 +65,14 @@ int query(const HpldrlglKit& kit, const std::string& model, const std::string& p
 // Null after logging.
 std::shared_ptr<const DESCRIPTION> describe(const HpldrlglKit& kit, const std::string& model, const std::string& papers)
 {
-    const std::pair printer(model, KXPageDataPath(papers));
+    const std::string present = KXPageDataPath(papers);
     std::error_code none_supplied;
-    const auto papers_written = std::filesystem::last_write_time(printer.second, none_supplied);
+    const auto papers_written = std::filesystem::last_write_time(present, none_supplied);
     {
         const std::lock_guard lock(known().mutex);
-        const KNOWNPRINTER& last = known().printers[printer];
-        if (last.description && last.papers_written == papers_written) return last.description;
+        const KNOWNPRINTER& last = known().printers[papers];
+        if (last.description && last.papers_read == present && last.papers_written == papers_written)
+            return last.description;
     }
     const auto description = std::make_shared<DESCRIPTION>();
     if (const int status = query(kit, model, papers, *description)) {
@@ -78,7 +80,7 @@ std::shared_ptr<const DESCRIPTION> describe(const HpldrlglKit& kit, const std::s
         return nullptr;
     }
     const std::lock_guard lock(known().mutex);
-    known().printers[printer] = {description, papers_written};
+    known().printers[papers] = {description, present, papers_written};
     return description;
 }
 

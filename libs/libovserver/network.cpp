@@ -60,6 +60,19 @@ std::string knownAddressOf(KXKEYTO<TYPE_PRINTER> key)
     return addressAsFileName(address);
 }
 
+std::string addressOfPrinterWith(KXKEYTO<TYPE_USERGUI> driver_options)
+{
+    if (!driver_options.isSet()) return {};
+    std::set<std::string> addresses;
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP)) {
+        const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(item.id);
+        const auto media = pagesetup ? KXGetDBFileUsingKey(pagesetup->media_key) : std::nullopt;
+        if (media && media->driver_options_key == driver_options)
+            addresses.insert(knownAddressOf(pagesetup->printer_key));
+    }
+    return addresses.size() == 1 ? *addresses.begin() : "";
+}
+
 }  // namespace
 
 static std::optional<DESTINATION> destinationOfPrinter(int printer_id)
@@ -143,24 +156,11 @@ std::string addressOfPrinterFor(const PAGESETUP& pagesetup)
 {
     if (const auto sent = KXPageData()) return addressAsFileName(sent->printer_address);
     return pagesetup.printer_key.isSet() ? knownAddressOf(pagesetup.printer_key)
-                                         : addressOfPrinterFor(pagesetup.driver_options_key);
-}
-
-std::string addressOfPrinterFor(KXKEYTO<TYPE_USERGUI> driver_options)
-{
-    if (!driver_options.isSet()) return {};
-    std::set<std::string> addresses;
-    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP)) {
-        const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(item.id);
-        const auto media = pagesetup ? KXGetDBFileUsingKey(pagesetup->media_key) : std::nullopt;
-        if (media && media->driver_options_key == driver_options)
-            addresses.insert(knownAddressOf(pagesetup->printer_key));
-    }
-    return addresses.size() == 1 ? *addresses.begin() : "";
+                                         : addressOfPrinterWith(pagesetup.driver_options_key);
 }
 
 std::string addressOfPrinterForMedia(int media_id)
 {
     const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(media_id);
-    return media ? addressOfPrinterFor(media->driver_options_key) : "";
+    return media ? addressOfPrinterWith(media->driver_options_key) : "";
 }

@@ -24,5 +24,4 @@ int extractTCPIPAddressAndPortFromBonjourDestination(const DESTINATION& destinat
 // that the set-up is for, as the name of a file. It is empty if that printer isn't on the network, if its service
 // hasn't been found yet, or if several printers share the driver options. These ask nobody, so they don't wait.
 std::string addressOfPrinterFor(const PAGESETUP& pagesetup);  // also a job's
-std::string addressOfPrinterFor(KXKEYTO<TYPE_USERGUI> driver_options);
 std::string addressOfPrinterForMedia(int media_id);

@@ -143,11 +143,14 @@ int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
     return 0;
 }
 
+// All papers of a model have the same margins.
 int hardwareMargins(MEDIASETUP& media)
 {
-    if (!media.driver_options_key.isSet()) return -1;
-    const SETUP setup(media.driver_options_key, media.colourspace, addressOfPrinterFor(media.driver_options_key));
-    const auto margins = setup.mode ? hplfp::getHardwareMargins(*setup.printer, &setup.options) : std::nullopt;
+    const USEROPTIONS stored(media.driver_options_key);
+    const auto printer = stored ? hplfp::HPLFPSDKlib::openForOptions(modelOf(stored)) : nullptr;
+    if (!printer) return -1;
+    const USERGUI options = hplfp::withPaper(*printer, *stored);
+    const auto margins = hplfp::getHardwareMargins(*printer, &options);
     if (!margins) return -1;
     hp::setHardwareMargins(media, *margins);
     return 0;

@@ -52,11 +52,12 @@ int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
     return 0;
 }
 
+// All papers of a model have the same margins.
 int hardwareMargins(MEDIASETUP& media)
 {
-    const PRINTER_CONFIG config(media.driver_options_key, addressOfPrinterFor(media.driver_options_key));
-    const std::optional<HPRasterlib> printer = config.open();
-    if (!printer || !printer->getPrintmode(config.options, config.channels(media.colourspace))) return -1;
+    const PRINTER_CONFIG config(media.driver_options_key);
+    const std::optional<HPRasterlib> printer = config.options ? config.open() : std::nullopt;
+    if (!printer) return -1;
     hp::setHardwareMargins(media, getHardwareMargins(*printer, config.options));
     return 0;
 }

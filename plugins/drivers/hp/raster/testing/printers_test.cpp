@@ -357,6 +357,16 @@ TEST_F(HpPrinters, printOnTheirOwnPapersAlone)
     server.start();  // which makes a new look at the papers due
     ASSERT_TRUE(waitUntil([&] { return server.log().find("has listed no papers") != std::string::npos; }));
     expectOwnPapers();
+
+    // A job tries a copy of the media set-up, which no page set-up uses.
+    for (const auto& c : printers) {
+        const std::string &name = c.added.name, copy = "CopyOf" + name;
+        server.client("copy media " + name + ' ' + copy);
+        EXPECT_THAT(
+            server.client("print --to " + name + " --media " + copy + " '" + (server.root / "page").string() + "'"),
+            HasSubstr("is printed"));
+    }
+    EXPECT_THAT(server.log(), testing::Not(HasSubstr("Cannot get hardware margins")));
 }
 
 TEST_F(HpPrinters, statusComesFromThePrintersWebServer)
