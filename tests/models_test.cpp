@@ -144,6 +144,8 @@ TEST(Models, areKnownByEachNameOfTheListAndAsItStandsOnTheMachine)
         {"HP DesignJet T650 36-in", "HP DesignJet T650"},
         {"XL3600", "HP DesignJet XL 3600 MFP"},
         {"PageWide XL 5000", "HP PageWide XL 5000,"},
+        {"HP DesignJet Z6 44\" Printer", "HP DesignJet Z6 44in"},
+        {"HP DesignJet T1700dr 44-inch PostScript Printer", "HP DesignJet T1700dr"},
         {"HP Latex 335", "HP Latex 335"},
         {"HP Stitch S300", "HP Stitch S300"},
         {"Mimaki JV400-160LX", "Mimaki JV400-160LX"},
@@ -243,14 +245,14 @@ TEST(Models, areRecognisedThoughTheirPapersAreKnown)
     printer.onConnection(print_port, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
     printer.onConnection(port, [](PRINTERCONNECTION& peer) {
         if (peer.readThrough("\n") == "samplePrinterConfiguration.xml\n")
-            peer.write("<Current_Printer_Configuration><Product_Name>HP DesignJet Z9 24in</Product_Name>"
+            peer.write("<Current_Printer_Configuration><Product_Name>HP DesignJet Z9 24-in PostScript</Product_Name>"
                        "</Current_Printer_Configuration>");
     });
     INSTALLATION server;
     server.addStandIns();
     server.start();
     EXPECT_THAT(ADDEDPRINTER(server, "Z6", {.address = printer.address}).said,
-                HasSubstr("is no HP DesignJet Z6 24in; it calls itself HP DesignJet Z9 24in"));
+                HasSubstr("is no HP DesignJet Z6 24in; it calls itself HP DesignJet Z9 24-in PostScript"));
     EXPECT_TRUE(ADDEDPRINTER(server, "Z9", {.address = printer.address}).added());
 }
 

@@ -206,6 +206,8 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
     std::ofstream(server.root / "lib/icc/printers/gone.icc") << contentOf(server.root / "lib/icc/printers/printer.icc");
     server.client("set media Gone output_profile=printers/gone.icc");
     fs::remove(server.root / "lib/icc/printers/gone.icc");
+    server.client("copy media " + printer.name + " Foreign");
+    server.client("set media Foreign driver_file_name=drv-epson-sc-p9500.so");
     const struct {
         const char *item, *change, *said;
     } cases[] = {
@@ -217,7 +219,10 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
         {"pagesetup", "intent=9", "There is no rendering intent 9"},
         {"pagesetup", "copies=100000", "999 are the most"},
         {"pagesetup", "press_profile=../../etc/kx.conf", "There is no profile"},
+        {"pagesetup", "media_key=Foreign", "for the driver drv-epson-sc-p9500.so, but the printer has heron.so"},
+        {"printer", "driver_file_name=heron", "There is no driver heron"},
         {"destination", "plugin_file_name=rawsocket.so address=ipp://printer", "Printers aren't reached by ipp"},
+        {"destination", "address=printer", "rawsocket.so does"},
     };
     for (const auto& c : cases) {
         const std::string item = std::string(c.item) + ' ' + printer.name, before = server.client("show --all " + item);
@@ -231,6 +236,10 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
         EXPECT_THAT(server.client(destination + " Folder=drop/" + newer.name + overlapping),
                     HasSubstr("The hot folder of " + newer.name));
     EXPECT_EQ(server.client(destination), folder);
+    EXPECT_THAT(server.client("set pagesetup " + printer.name + " drop_folder=drop/" + newer.name),
+                HasSubstr("The hot folder of " + newer.name));
+    EXPECT_THAT(server.client("print --test --copies 1000 --to " + printer.name + " welcome.pdf"),
+                HasSubstr("999 are the most"));
     EXPECT_EQ(server.client("set media Gone dot_shape=1"), "") << "its profile was deleted later";
     EXPECT_EQ(server.client("set pagesetup " + printer.name + " copies=999 intent=3"), "");
 }

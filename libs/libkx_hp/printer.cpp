@@ -94,7 +94,7 @@ std::optional<HPRasterlib> HPRasterlib::open(const std::string& model, MODEUSE u
     printer.papers_ = knownSuppliedMediaPath(model, address);
     printer.use_ = use;
     if (!printer.kit_) {
-        KXLOG(LOG_LEVEL_ERROR, "The %s needs HP's raster library, Frameworks/libhpldrlgl.so", model.c_str());
+        KXLOG(LOG_LEVEL_ERROR, "HP's raster library, Frameworks/libhpldrlgl.so, is missing");
         return std::nullopt;
     }
     printer.description_ = describe(*printer.kit_, model, printer.papers_);

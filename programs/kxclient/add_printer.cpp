@@ -27,7 +27,7 @@ using namespace std::chrono_literals;
 constexpr int usual_screening = 7;
 // A printer that is busy is asked for its papers again after a minute.
 constexpr auto time_to_answer = 20s, time_for_next_paper = 90s, time_between_news = 10s;
-constexpr auto time_for_first_status = 10s;  // of a printer that takes connections; some never give any
+constexpr auto time_for_first_status = 10s;
 
 struct RESOLUTION {
     double x = 0, y = 0;
@@ -58,7 +58,8 @@ WISHES wishesIn(ARGUMENTS arguments)
         wishes.resolution = RESOLUTION{x, y};
     }
     if (arguments.size() < 2 || arguments.size() > 3)
-        throw USAGEERROR("A name and a model are needed, and at most an address beside them");
+        throw USAGEERROR(
+            "A name, a model and at most an address are needed; a model of several words stands in quotes");
     wishes.name = arguments[0];
     wishes.model = arguments[1];
     if (arguments.size() > 2) wishes.address = arguments[2];
@@ -454,6 +455,18 @@ std::optional<PRINTERSTATUS> statusOfRightModel(SERVERCONNECTION& server, const 
     return told[0];
 }
 
+// False: the printer has told nothing in time; some never do.
+bool waitForStatus(SERVERCONNECTION& server, const CHOSENDRIVER& driver, const WISHES& wishes, const NEWPRINTER& items)
+{
+    const auto end = std::chrono::steady_clock::now() + time_for_first_status;
+    for (bool told = false; !statusOfRightModel(server, driver, wishes, items); std::this_thread::sleep_for(200ms)) {
+        if (std::chrono::steady_clock::now() >= end) return false;
+        if (!std::exchange(told, true))
+            std::fprintf(stderr, "kxclient: asking %s for its status\n", wishes.address.c_str());
+    }
+    return true;
+}
+
 // Waits until the printer has handed out its papers, which its status monitor fetches. Without them its driver knows no
 // print mode. While they come, the driver's reasons go on changing.
 class PAPERWAIT {
@@ -565,7 +578,10 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     WISHES wishes = wishesIn(std::move(arguments));
     const CHOSENDRIVER driver = findDriver(server, wishes);
     const std::vector<COLOURWORD> colours = coloursFor(driver.info, wishes.colours);
-    for (const unsigned storage_class : {TYPE_DESTINATION, TYPE_PRINTER, TYPE_MEDIASETUP, TYPE_PAGESETUP})
+    if (std::ranges::count(itemsOf(server, TYPE_PRINTER), wishes.name, &DBASEFILEINFO::name) > 0)
+        throw SERVERERROR("There is a printer named \"" + wishes.name + "\"; `kxclient removeprinter '" + wishes.name +
+                          "'` removes it");
+    for (const unsigned storage_class : {TYPE_DESTINATION, TYPE_MEDIASETUP, TYPE_PAGESETUP})
         checkNameIsFree(server, storage_class, wishes.name);
 
     NEWITEMS items(server, wishes.name);
@@ -595,10 +611,7 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
         throw SERVERERROR("Nothing was added. " + driver.info.file_name + " says", 0, error.reasons);
     }
     const std::string unreachable = wishes.address.empty() ? "" : whyUnreachable(server, added.destination.id);
-    if (added.monitored && driver.model && unreachable.empty())
-        for (const auto end = std::chrono::steady_clock::now() + time_for_first_status;
-             !statusOfRightModel(server, driver, wishes, added) && std::chrono::steady_clock::now() < end;)
-            std::this_thread::sleep_for(200ms);
+    const bool is_silent = added.monitored && unreachable.empty() && !waitForStatus(server, driver, wishes, added);
     const MEDIASETUP& media = done->media;
     items.add<TYPE_PAGESETUP>(
         {.x_resolution = media.x_resolution,
@@ -630,7 +643,12 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
         std::printf("The model's other driver, %s, is chosen with --driver\n", file.c_str());
     std::printf("Drop files into %s\n", hotFolder(wishes.name).c_str());
     if (wishes.address.empty()) std::puts("It prints to the prints folder");
-    else if (unreachable.empty()) std::printf("It prints to %s, which answers\n", wishes.address.c_str());
-    else std::printf("It prints to %s, once that can be reached: %s\n", wishes.address.c_str(), unreachable.c_str());
+    else if (unreachable.empty())
+        std::printf("It prints to %s, which answers%s\n", wishes.address.c_str(),
+                    is_silent ? ", but has given no status yet" : "");
+    else
+        std::printf("It prints to %s, once that can be reached: %s\n"
+                    "If the address is wrong: kxclient set destination '%s' address=ADDRESS\n",
+                    wishes.address.c_str(), unreachable.c_str(), name);
     return 0;
 }

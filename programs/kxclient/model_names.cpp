@@ -27,6 +27,18 @@ bool isWidth(std::string_view word)  // such as "24in"
     return digits > 0 && digits != word.npos && word.substr(digits) == unit;
 }
 
+std::vector<std::string> wordsIn(const std::string& name)
+{
+    std::vector<std::string> words;
+    for (auto begin = name.begin(); begin != name.end();) {
+        begin = std::find_if(begin, name.end(), isWordCharacter);
+        const auto end = std::find_if_not(begin, name.end(), isWordCharacter);
+        if (begin != end) words.push_back(plainName({begin, end}));
+        begin = end;
+    }
+    return words;
+}
+
 struct WORD {
     std::string text;
     bool may_be_missing = false;
@@ -35,15 +47,27 @@ struct WORD {
 std::vector<WORD> wordsOf(const std::string& name, const std::vector<std::string>& series_words)
 {
     std::vector<WORD> words;
-    for (auto begin = name.begin(); begin != name.end();) {
-        begin = std::find_if(begin, name.end(), isWordCharacter);
-        const auto end = std::find_if_not(begin, name.end(), isWordCharacter);
-        const std::string word = plainName({begin, end});
+    for (std::string& word : wordsIn(name)) {
         const auto isWord = [&](const std::string& series_word) { return plainName(series_word) == word; };
-        if (!word.empty()) words.push_back({word, isWidth(word) || std::ranges::any_of(series_words, isWord)});
-        begin = end;
+        const bool may_be_missing = isWidth(word) || std::ranges::any_of(series_words, isWord);
+        words.push_back({std::move(word), may_be_missing});
     }
     return words;
+}
+
+// A name as users type it and printers tell it, such as 'HP DesignJet T650 24" Printer', without the words that say
+// nothing of the model, and with widths as "24in".
+std::string tidied(std::string name)
+{
+    constexpr std::string_view empty_words[] = {"printer", "eprinter", "postscript", "ps", "mfp", "series"};
+    for (std::size_t at; (at = name.find('"')) != name.npos;) name.replace(at, 1, "in");
+    std::string text;
+    for (std::string word : wordsIn(name)) {
+        if (std::ranges::count(empty_words, word) > 0) continue;
+        if (word.ends_with("inch")) word.resize(word.size() - std::string_view("ch").size());
+        text += word == "in" ? word : ' ' + word;
+    }
+    return text;
 }
 
 // Whether the text is these words one after the other, less some that may be missing.
@@ -84,7 +108,7 @@ std::size_t differenceBetween(const std::string& a, const std::string& b)
 
 bool isNameOf(const std::string& typed, const DRIVERMODEL& model, const OUTPUTDRIVERINFO& driver)
 {
-    const std::string text = plainName(typed);
+    const std::string text = plainName(tidied(typed));
     const std::vector<WORD> words = wordsOf(model.name, driver.series_words);
     if (words.empty() || consistsOf(text, words)) return !words.empty();
     // Machines are sold in widths that make no difference to most drivers.
@@ -118,19 +142,19 @@ std::vector<std::string> namesLike(const std::vector<OUTPUTDRIVERINFO>& drivers,
 {
     constexpr std::size_t most_names = 5, telling_size = 4;  // shorter ones, such as "Z6", occur in other names
     std::multimap<std::size_t, std::string> candidates;      // by their difference
+    const std::string name = tidied(typed), whole = plainName(name);
     for (const OUTPUTDRIVERINFO& driver : drivers) {
-        const std::string wanted = essenceOf(typed, driver.series_words);
+        const std::string wanted = essenceOf(name, driver.series_words);
         for (const DRIVERMODEL& model : driver.models) {
             const std::string essence = essenceOf(model.name, driver.series_words);
-            const bool is_part =
-                plainName(model.name).find(plainName(typed)) != std::string::npos ||
-                (essence.size() >= telling_size && plainName(typed).find(essence) != std::string::npos);
+            const bool is_part = plainName(model.name).find(whole) != std::string::npos ||
+                                 (essence.size() >= telling_size && whole.find(essence) != std::string::npos);
             const std::size_t difference = is_part ? 0 : differenceBetween(wanted, essence);
             if (2 * difference < essence.size()) candidates.emplace(difference, model.name);
         }
     }
     std::vector<std::string> names;
-    for (const auto& [difference, name] : candidates)
-        if (names.size() < most_names && std::ranges::count(names, name) == 0) names.push_back(name);
+    for (const auto& [difference, candidate] : candidates)
+        if (names.size() < most_names && std::ranges::count(names, candidate) == 0) names.push_back(candidate);
     return names;
 }

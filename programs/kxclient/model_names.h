@@ -11,7 +11,8 @@ struct DRIVEROFMODEL {
     const DRIVERMODEL* model = nullptr;
 };
 
-// Case, blanks and hyphens don't count. The words of the maker's series and the width in inches may be there or not.
+// Case, blanks and hyphens don't count. The words of the maker's series, the width in inches and words such as
+// "Printer" may be there or not.
 bool isNameOf(const std::string& typed, const DRIVERMODEL& model, const OUTPUTDRIVERINFO& driver);
 
 // All that have this name. Where models differ in their width alone, a name without it stands for each of them.

@@ -192,7 +192,7 @@ REPLY putItem(REQUEST& request)
         const std::uint64_t read = request.db.version;
         const std::optional<DBASEFILEINFO> stored = KXGetDBFINFO(request.db.id);
         if (!stored || (read != 0 && stored->version > read)) return refused();
-        if (!areJobsPossible(*item, KXPeekDBItem(request.db.id).get())) return refused();
+        if (!areJobsPossible(*item, request.db.id)) return refused();
         beforeStoring(*item, request.db.id);
         const int result =
             read != 0 ? KXPutDBFileIfUnchanged(request.db.id, *item, read) : KXPutDBFileUsingId(request.db.id, *item);
@@ -218,7 +218,7 @@ REPLY addItem(REQUEST& request)
     OWNERSHIP owner;
     if (!item || request.db.name.empty() || setOwnerByConnectionid(owner, request.id()) != 0) return refused();
     if (!namesOnlyOwnParts(request, *item, 0)) return refused(KXLP_ERR_PERMISSION);
-    if (!areJobsPossible(*item, nullptr)) return refused();
+    if (!areJobsPossible(*item)) return refused();
     const auto lock = lockedIfOnlyOne(item->type());
     if (isOpenClass(item->type()) && KXGetFirstDBFileId(item->type()) > 0) {
         KXLOG(LOG_LEVEL_WARNING, "There can be only one item of the class %s",

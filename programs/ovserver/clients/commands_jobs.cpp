@@ -119,6 +119,10 @@ template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take ta
     if (setOwnerByConnectionid(owner, request.id()) != 0 ||
         !mayUseKeys(request.login, {asked.pagesetup_key, asked.media_key, asked.jobticket_key}))
         return refused(KXLP_ERR_PERMISSION);
+    if (asked.copies > unsigned{most_copies}) {
+        KXLOG(LOG_LEVEL_ERROR, "%u copies are too many; %d are the most", asked.copies, most_copies);
+        return refused();
+    }
 
     const std::string source = CmdPortGetAndAllocateOriginatorString(request.id(), "");
     if (request.login.uid < 0 && size > KXLargestDocumentFrom(source)) {

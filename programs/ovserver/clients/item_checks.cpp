@@ -12,7 +12,9 @@
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/store/backup.h"
+#include "kxlib/store/store.h"
 #include "programs/ovserver/inputs/incoming_job.h"
+#include "programs/ovserver/inputs/inputs.h"
 #include "shared/render/job/driver_fit.h"
 
 #include <algorithm>
@@ -102,7 +104,30 @@ void checkPrinterAddress(const std::string& written, OBJECTIONS& objections)
     }
 }
 
-OBJECTIONS objectionsTo(const PACKETITEM& item)
+std::string driverOf(const PACKETITEM& item)
+{
+    if (const auto* const printer = item.get<TYPE_PRINTER>()) return printer->driver_file_name;
+    if (const auto* const media = item.get<TYPE_MEDIASETUP>()) return media->driver_file_name;
+    return {};
+}
+
+void checkMedia(const PAGESETUP& pagesetup, OBJECTIONS& objections)
+{
+    const auto media = KXGetDBFileUsingKey<TYPE_MEDIASETUP>(pagesetup.media_key);
+    const auto printer = KXGetDBFileUsingKey<TYPE_PRINTER>(pagesetup.printer_key);
+    if (media && printer && !media->driver_file_name.empty() && media->driver_file_name != printer->driver_file_name)
+        objections.push_back("The media set-up was made for the driver " + media->driver_file_name +
+                             ", but the printer has " + printer->driver_file_name +
+                             "; media_key and printer_key change together");
+}
+
+void checkHotFolder(const std::string& folder, int item_id, OBJECTIONS& objections)
+{
+    const std::string in_way = folder.empty() ? "" : hotFolderInWayOf(folder, item_id);
+    if (!in_way.empty()) objections.push_back("The hot folder of " + in_way + " is there");
+}
+
+OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
 {
     OBJECTIONS objections;
     if (const auto* const pagesetup = item.get<TYPE_PAGESETUP>()) {
@@ -111,7 +136,10 @@ OBJECTIONS objectionsTo(const PACKETITEM& item)
         checkIntent(pagesetup->intent_rgb, objections);
         checkCopies(pagesetup->copies, objections);
         checkResolution(pagesetup->x_resolution, 0, objections);
+        checkMedia(*pagesetup, objections);
+        checkHotFolder(pagesetup->drop_folder, id, objections);
     }
+    if (const auto* const pool = item.get<TYPE_PAGESETUPPOOL>()) checkHotFolder(pool->drop_folder, id, objections);
     if (const auto* const ticket = item.get<TYPE_JOBTICKET>()) {
         checkProfiles(item, objections);
         checkIntent(ticket->intent, objections);
@@ -127,16 +155,28 @@ OBJECTIONS objectionsTo(const PACKETITEM& item)
     return objections;
 }
 
+void checkChange(const PACKETITEM& item, const PACKETITEM& before, OBJECTIONS& objections)
+{
+    const std::string driver = driverOf(item);
+    if (!driver.empty() && driver != driverOf(before) && !GetOutputDriverInfoByDllname(driver))
+        objections.push_back("There is no driver " + driver);
+    if (const auto* const media = item.get<TYPE_MEDIASETUP>())
+        checkWithDriver(*media, *before.get<TYPE_MEDIASETUP>(), objections);
+    if (const auto* const destination = item.get<TYPE_DESTINATION>())
+        if (destination->plugin_file_name == "folder.so" && !destination->address.empty() &&
+            destination->address != before.get<TYPE_DESTINATION>()->address)
+            objections.push_back("The plug-in folder.so prints to no address; rawsocket.so does");
+}
+
 }  // namespace
 
-bool areJobsPossible(const PACKETITEM& item, const PACKETITEM* stored)
+bool areJobsPossible(const PACKETITEM& item, int stored_id)
 {
-    OBJECTIONS objections = objectionsTo(item);
-    if (stored) {
-        const OBJECTIONS before = objectionsTo(*stored);
+    OBJECTIONS objections = objectionsTo(item, stored_id);
+    if (const auto stored = KXPeekDBItem(stored_id, item.type())) {
+        const OBJECTIONS before = objectionsTo(*stored, stored_id);
         std::erase_if(objections, [&](const std::string& text) { return std::ranges::count(before, text) > 0; });
-        const auto *const media = item.get<TYPE_MEDIASETUP>(), *const old_media = stored->get<TYPE_MEDIASETUP>();
-        if (objections.empty() && media && old_media) checkWithDriver(*media, *old_media, objections);
+        if (objections.empty()) checkChange(item, *stored, objections);
     }
     for (const std::string& objection : objections) KXLOG(LOG_LEVEL_ERROR, "%s", objection.c_str());
     return objections.empty();

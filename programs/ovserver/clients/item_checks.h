@@ -4,5 +4,5 @@
 #include "kxlib/items/packet.h"
 
 // False after logging what jobs would fail on. Only what the change brings counts: an item that has gone bad since it
-// was stored, as when its profile was deleted, can still be changed. `stored` is null for a new item.
-bool areJobsPossible(const PACKETITEM& item, const PACKETITEM* stored);
+// was stored, as when its profile was deleted, can still be changed. A new item has no id yet.
+bool areJobsPossible(const PACKETITEM& item, int stored_id = 0);

@@ -34,17 +34,7 @@ bool holds(const fs::path& folder, const fs::path& other)  // or is the same
 
 bool overlap(const fs::path& a, const fs::path& b) { return holds(a, b) || holds(b, a); }
 
-// Where a destination with these options may put print files: whatever they name as a whole path or one below the
-// installation.
-std::vector<fs::path> foldersIn(const USERGUI& options)
-{
-    std::vector<fs::path> folders;
-    for (const auto& gadget : options.gadgets)
-        if (gadget.kind == UG_TEXT && !gadget.text_value.empty()) folders.push_back(resolved(gadget.text_value));
-    return folders;
-}
-
-std::vector<fs::path> foldersOf(const DESTINATION& destination)
+std::vector<std::string> foldersOf(const DESTINATION& destination)
 {
     return foldersIn(KXGetDBFileUsingKey<TYPE_USERGUI>(destination.settings_key).value_or(USERGUI()));
 }
@@ -65,6 +55,15 @@ std::string dropFolderPath(const KXINPUT& input)
                                      : input.drop_folder;
 }
 
+// Whatever the options name as a whole path or one below the installation.
+std::vector<std::string> foldersIn(const USERGUI& destination_options)
+{
+    std::vector<std::string> folders;
+    for (const auto& gadget : destination_options.gadgets)
+        if (gadget.kind == UG_TEXT && !gadget.text_value.empty()) folders.push_back(gadget.text_value);
+    return folders;
+}
+
 void findFolderOwners(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
 {
     std::vector<CLAIM> claims, granted;
@@ -73,7 +72,8 @@ void findFolderOwners(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
             claims.push_back({input->item_id, input->name, resolved(dropFolderPath(*input)), input});
     for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_DESTINATION))
         if (const auto destination = KXPeekDBFile<TYPE_DESTINATION>(item.id))
-            for (const fs::path& folder : foldersOf(*destination)) claims.push_back({item.id, item.name, folder, {}});
+            for (const std::string& folder : foldersOf(*destination))
+                claims.push_back({item.id, item.name, resolved(folder), {}});
     std::ranges::stable_sort(claims, {}, &CLAIM::item_id);
 
     for (const CLAIM& claim : claims) {
@@ -85,16 +85,15 @@ void findFolderOwners(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
     }
 }
 
-bool overlapsWithOptions(const KXINPUT& hot_folder, const USERGUI& destination_options)
+bool overlaps(const KXINPUT& hot_folder, const std::string& folder)
 {
-    const fs::path own = resolved(dropFolderPath(hot_folder));
-    return std::ranges::any_of(foldersIn(destination_options), [&](const fs::path& folder) {
-        return commonPlaceIn(folder).empty() && overlap(own, folder);
-    });
+    const fs::path path = resolved(folder);
+    return commonPlaceIn(path).empty() && overlap(resolved(dropFolderPath(hot_folder)), path);
 }
 
 bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination)
 {
     const fs::path own = resolved(dropFolderPath(hot_folder));
-    return std::ranges::any_of(foldersOf(destination), [&](const fs::path& folder) { return holds(own, folder); });
+    return std::ranges::any_of(foldersOf(destination),
+                               [&](const std::string& folder) { return holds(own, resolved(folder)); });
 }

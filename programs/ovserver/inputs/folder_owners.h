@@ -8,6 +8,9 @@ std::string dropFolderPath(const KXINPUT& input);
 
 void findFolderOwners(const std::vector<std::shared_ptr<KXINPUT>>& inputs);  // sets KXINPUT::folder_owner
 
-bool overlapsWithOptions(const KXINPUT& hot_folder, const USERGUI& destination_options);
+bool overlaps(const KXINPUT& hot_folder, const std::string& folder);  // unless that is a place for everybody's folders
+
+// Where a destination with these options may put print files.
+std::vector<std::string> foldersIn(const USERGUI& destination_options);
 
 bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination);

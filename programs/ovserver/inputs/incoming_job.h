@@ -8,7 +8,7 @@
 
 struct KXINPUT;
 
-constexpr int most_copies = 999;  // that IPP and the name of a dropped file can ask for
+constexpr int most_copies = 999;  // of a job
 
 // A job as it enters the spool queue: active, with a new id and one received file. The caller adds copies, keys and
 // flags, calls KXJobAddToQueue, takes the data in and calls KXJobPushNextQueue. size: of the whole file. Where it isn't

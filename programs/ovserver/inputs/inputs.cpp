@@ -323,13 +323,25 @@ std::string hotFolderTakingFrom(const DESTINATION& destination)
     return {};
 }
 
-std::string hotFolderInWayOf(const USERGUI& destination_options)
+static std::string hotFolderInWayOf(const std::vector<std::string>& folders, int item_id)
 {
     if (!inputsinfo.started) return {};
     restartInputsIfDue();
     for (const auto& input : publishedInputs())
-        if (input->kind == INPUT_DROP_FOLDER && overlapsWithOptions(*input, destination_options)) return input->name;
+        if (input->kind == INPUT_DROP_FOLDER && input->item_id != item_id)
+            for (const std::string& folder : folders)
+                if (overlaps(*input, folder)) return input->name;
     return {};
+}
+
+std::string hotFolderInWayOf(const USERGUI& destination_options)
+{
+    return hotFolderInWayOf(foldersIn(destination_options), 0);
+}
+
+std::string hotFolderInWayOf(const std::string& hot_folder, int item_id)
+{
+    return hotFolderInWayOf(std::vector{hot_folder}, item_id);
 }
 
 // "%20" is the blank that an underscore stands for; a broken code keeps what it can.

@@ -47,3 +47,5 @@ std::shared_ptr<const KXINPUT> getInputFromName(const std::string& name);
 std::string hotFolderTakingFrom(const DESTINATION& destination);
 // The same for a destination that is about to get these options, or the input that would lose its hot folder to it.
 std::string hotFolderInWayOf(const USERGUI& destination_options);
+// The same for an item that is about to get this hot folder.
+std::string hotFolderInWayOf(const std::string& hot_folder, int item_id);
