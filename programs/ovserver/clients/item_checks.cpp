@@ -165,7 +165,7 @@ void checkChange(const PACKETITEM& item, const PACKETITEM& before, OBJECTIONS& o
     if (const auto* const destination = item.get<TYPE_DESTINATION>())
         if (destination->plugin_file_name == "folder.so" && !destination->address.empty() &&
             destination->address != before.get<TYPE_DESTINATION>()->address)
-            objections.push_back("The plug-in folder.so prints to no address; rawsocket.so does");
+            objections.push_back("folder.so prints to no address; plugin_file_name=rawsocket.so does");
 }
 
 }  // namespace
