@@ -171,21 +171,27 @@ std::int64_t KXDiskReserve(const std::string& directory)
     return std::min(usual, GetTotalDiskSpace(directory) / 8);
 }
 
-bool KXRoomToReceive(const std::string& directory, std::uint64_t bytes, std::uint64_t still_to_come)
+bool KXHasRoomToReceive(const std::string& directory, std::uint64_t bytes, std::uint64_t still_to_come)
 {
-    constexpr std::chrono::milliseconds patience = 10s, between_looks = 500ms;
     // A disk full of documents that can't be imaged would never empty. What nodes have made can be printed.
     const bool documents = directory == KXGetVariables()->spool_dir;
     const auto stays_free = static_cast<std::uint64_t>(documents ? 2 * KXDiskReserve(directory) : 0);
     const std::uint64_t all = std::max(bytes, still_to_come);
-    if (all > static_cast<std::uint64_t>(GetTotalDiskSpace(directory))) return false;
-    for (const auto end = CLOCK::now() + patience;;) {
-        if (static_cast<std::uint64_t>(GetFreeDiskSpace(directory)) >= all + stays_free ||
-            makeRoomIn(directory, bytes + stays_free, all + stays_free))
-            return true;
-        warnOfFullDisk(directory);
+    if (static_cast<std::uint64_t>(GetFreeDiskSpace(directory)) >= all + stays_free ||
+        makeRoomIn(directory, bytes + stays_free, all + stays_free))
+        return true;
+    warnOfFullDisk(directory);
+    return false;
+}
+
+bool KXRoomToReceive(const std::string& directory, std::uint64_t bytes, std::uint64_t still_to_come)
+{
+    constexpr std::chrono::milliseconds patience = 10s, between_looks = 500ms;
+    if (std::max(bytes, still_to_come) > static_cast<std::uint64_t>(GetTotalDiskSpace(directory))) return false;
+    const auto end = CLOCK::now() + patience;
+    while (!KXHasRoomToReceive(directory, bytes, still_to_come))
         if (CLOCK::now() >= end || KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag())) return false;
-    }
+    return true;
 }
 
 std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue)
@@ -209,6 +215,13 @@ std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue)
         if (is_first) answer->second = makesRoomFor(job, 0);
         return answer->second;
     };
+}
+
+bool KXTellWhetherItHasRoom(const KXJOB& job, bool has_room)
+{
+    if (has_room != job.waits_for.empty())
+        KXJobUpdate(job.id, [has_room](KXJOB& queued) { queued.waits_for = has_room ? "" : room_on_the_disk; });
+    return has_room;
 }
 
 bool KXPagesLackRoom()

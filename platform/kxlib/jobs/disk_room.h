@@ -26,10 +26,14 @@ void KXUseReserveToStart();
 // For a file that arrives, or for its next piece when so much is still to come. While there is no room it waits for a
 // moment. False: refuse it.
 bool KXRoomToReceive(const std::string& directory, std::uint64_t bytes, std::uint64_t still_to_come = 0);
+bool KXHasRoomToReceive(const std::string& directory, std::uint64_t bytes, std::uint64_t still_to_come = 0);  // at once
 
 // Whether the next step of these jobs may begin, which wait in one queue. The disk is looked at once for all, so it is
 // for one pass over the queue.
 std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue);
+
+// A waiting job that finds no room says so to whoever looks at it. Gives `has_room`.
+bool KXTellWhetherItHasRoom(const KXJOB& job, bool has_room);
 
 // For a job whose results came from elsewhere and found no room; the answer is that of KXPAGEWRITER::mayTryAgain.
 bool KXRanOutOfRoom(const KXJOB& job);

@@ -18,12 +18,11 @@
 #include <algorithm>
 #include <ctime>
 #include <filesystem>
+#include <limits>
 
 namespace fs = std::filesystem;
 
 namespace {
-
-constexpr auto until_there_is_room = std::chrono::seconds(60);
 
 ABORTFLAG abort_transfer = 0;  // of the job that is being fetched
 
@@ -119,15 +118,26 @@ int fetch(const INPUTFILTER& source, KXJOB& job, std::int64_t start, std::string
     return 0;
 }
 
-// False: it waits for room.
-bool hasRoomFor(const KXJOB& job)
+bool isThisMachine(const INPUTFILTER& source)
 {
+    return !(source.flags & INPUTFILTER_AGENT) && (source.address == "127.0.0.1" || source.address == "localhost");
+}
+
+// A job that finds no room for its files holds up no other. `too_large` is the smallest size that has found none so
+// far.
+bool hasRoomFor(const KXJOB& job, std::uint64_t& too_large)
+{
+    const std::optional<INPUTFILTER> source = KXGetDBFileUsingKey(job.inputfilter_key);
+    if (!source || isThisMachine(*source)) return true;
     const std::string& directory = KXGetVariables()->spool_dir;
-    if (KXRoomToReceive(directory, job.size)) return true;
-    const double free = static_cast<double>(GetFreeDiskSpace(directory) - KXDiskReserve(directory));
-    KXLOG(LOG_LEVEL_WARNING, "Job %s too big %.2f Mb more disk space needed. Will retry later", job.name.c_str(),
-          (static_cast<double>(job.size) - std::max(0.0, free)) / (1 << 20));
-    return false;
+    const bool has_room = job.size < too_large && KXHasRoomToReceive(directory, job.size);
+    if (!has_room) too_large = std::min(too_large, job.size);
+    if (!has_room && job.waits_for.empty()) {
+        const double free = static_cast<double>(GetFreeDiskSpace(directory) - KXDiskReserve(directory));
+        KXLOG(LOG_LEVEL_WARNING, "Job %s too big %.2f Mb more disk space needed. Will retry later", job.name.c_str(),
+              (static_cast<double>(job.size) - std::max(0.0, free)) / (1 << 20));
+    }
+    return KXTellWhetherItHasRoom(job, has_room);
 }
 
 // Where the job's files come from. Empty: it can't be fetched.
@@ -179,18 +189,10 @@ void spool(KXJOB& job, const KXSTEPLOG& log, std::string& directory)
     const std::optional<INPUTFILTER> source = sourceOf(job);
     if (!source) return failJob(job, log);
 
-    const bool here =
-        !(source->flags & INPUTFILTER_AGENT) && (source->address == "127.0.0.1" || source->address == "localhost");
     constexpr unsigned in_place = INPUTFILTER_DELETE_SOURCE | INPUTFILTER_IN_PLACE;
-    if (here && (source->flags & in_place) == in_place && job.flags & JOB_FILES_IN_PLACE) {
+    if (isThisMachine(*source) && (source->flags & in_place) == in_place && job.flags & JOB_FILES_IN_PLACE) {
         if (!liesWhereAllowed(job)) return failJob(job, log);
         job.flags |= JOB_DELETE_INPUT_FILES;
-    } else if (!here && !hasRoomFor(job)) {
-        job.status = JOBSTATUS_WAITING;
-        job.waits_for = room_on_the_disk;
-        writeJobBack(job);
-        KX_sleepCancelAllowed(until_there_is_room, &server_shutting_down);
-        return;
     } else if (fetch(*source, job, start, directory) != 0 && !abort_transfer) {
         return failJob(job, log);  // the paths at the source stay, for another try
     }
@@ -210,7 +212,9 @@ void spool(KXJOB& job, const KXSTEPLOG& log, std::string& directory)
 
 int spoolNextJob(KXQUEUE queue)
 {
-    const std::shared_ptr<const KXJOB> next = KXJobGetNextJob(queue);
+    std::uint64_t too_large = std::numeric_limits<std::uint64_t>::max();
+    const std::shared_ptr<const KXJOB> next =
+        KXJobGetNextWantedJob(queue, [&](const KXJOB& job) { return hasRoomFor(job, too_large); });
     if (!next) return 0;
     abort_transfer = 0;
     if (const auto job = KXJobTake(*next, abort_transfer)) {

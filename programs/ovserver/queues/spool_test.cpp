@@ -1,6 +1,7 @@
 #include "programs/ovserver/queues/spool.h"
 
 #include "kxlib/items/input.h"
+#include "kxlib/jobs/disk_room.h"
 #include "tests/support/render_fixture.h"
 #include "tests/support/peers.h"
 
@@ -35,6 +36,17 @@ TEST_F(Spool, fetchesWholeJobsOrNothing)
     std::ofstream(server.files / "my jobs/poster.tif") << "poster";
     const KXKEYTO<TYPE_INPUTFILTER> source =
         KXPutNewDBFile<TYPE_INPUTFILTER>("source", {.address = server.address})->key;
+    const auto jobOf = [&](const char* name, unsigned id) {
+        return KXJOB{.name = name,
+                     .id = id,
+                     .status = JOBSTATUS_WAITING,
+                     .queue = QUEUE_SPOOL,
+                     .pagesetup_key = pagesetups.at("contone"),
+                     .inputfilter_key = source};
+    };
+    KXJOB too_large = jobOf("larger than the disk", 99);
+    too_large.size = std::uint64_t{1} << 60;
+    ASSERT_EQ(KXJobAddToQueue(too_large), 0);
     const struct {
         const char *what, *further;
         JOBSTATUS status;
@@ -46,12 +58,7 @@ TEST_F(Spool, fetchesWholeJobsOrNothing)
     };
     unsigned id = 0;
     for (const auto& c : cases) {
-        KXJOB job{.name = c.what,
-                  .id = ++id,
-                  .status = JOBSTATUS_WAITING,
-                  .queue = QUEUE_SPOOL,
-                  .pagesetup_key = pagesetups.at("contone"),
-                  .inputfilter_key = source};
+        KXJOB job = jobOf(c.what, ++id);
         RIPJOBPAGE& page = job.input_pages.emplace_back();
         page.received_files.push_back({.path = "/my jobs/poster.tif", .size = 6});
         if (*c.further) page.further_files.push_back({.path = c.further, .size = 6});
@@ -65,6 +72,8 @@ TEST_F(Spool, fetchesWholeJobsOrNothing)
         EXPECT_EQ(path.ends_with("my_jobs/poster.tif"), c.queue == QUEUE_AUTODETECT) << path;
         EXPECT_EQ(after->log.empty(), c.status == JOBSTATUS_WAITING);
     }
+    EXPECT_EQ(spoolNextJob(QUEUE_SPOOL), 0);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(99)->waits_for, room_on_the_disk) << "and it has held up no other";
     std::size_t directories = 0;
     for (const auto& entry : std::filesystem::directory_iterator("spool")) directories += entry.is_directory();
     EXPECT_EQ(directories, 1u) << "what a failed job had fetched is gone";

@@ -228,14 +228,6 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
     return 0;
 }
 
-// A job that finds no room says so to whoever looks at it.
-bool tellWhetherItHasRoom(const KXJOB& job, bool room)
-{
-    if (room != job.waits_for.empty())
-        KXJobUpdate(job.id, [room](KXJOB& queued) { queued.waits_for = room ? "" : room_on_the_disk; });
-    return room;
-}
-
 // Some drivers take imaged pages as they are: the imaged page becomes the page to print.
 bool printsImagedPages(const KXJOB& job)
 {
@@ -341,7 +333,7 @@ int KXScheduleNextJob(KXQUEUE queue)
     }
     const auto hasRoom = KXRoomForSteps(queue);
     const auto wanted = [&](const KXJOB& waiting) {
-        return hasFreePlace(*kind, waiting) && tellWhetherItHasRoom(waiting, hasRoom(waiting));
+        return hasFreePlace(*kind, waiting) && KXTellWhetherItHasRoom(waiting, hasRoom(waiting));
     };
     const std::shared_ptr<const KXJOB> job = KXJobGetNextWantedJob(queue, wanted);
     if (!job) return 0;
