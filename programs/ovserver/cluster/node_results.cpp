@@ -111,35 +111,12 @@ int endImaging(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& calls
     return 0;
 }
 
-// The jobs into which the node has split this one are rendered next: all of them, or none.
-int takeParts(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& calls)
-{
-    std::vector<unsigned> added;
-    for (const KXJOB& made : calls.report().results) {
-        if (made.id == queued.id) continue;
-        KXJOB part = resultOf(made, AllocateJobNo(), queued, pagesetup, calls);
-        part.status = JOBSTATUS_WAITING;
-        if (KXJobAddToQueue(part)) {
-            KXLOG(LOG_LEVEL_ERROR, "Cannot add job to queue");
-            for (const unsigned id : added) KXJobRemove(id, false);
-            return -1;
-        }
-        calls.keepFilesOf(part);
-        added.push_back(part.id);
-    }
-    return 0;
-}
-
+// The page moves on. If the node has split it, its parts are rendered next.
 int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& calls)
 {
     const std::vector<KXJOB>& results = calls.report().results;
-    if (results.empty() || takeParts(queued, pagesetup, calls)) return -1;
     const auto own = std::ranges::find(results, queued.id, &KXJOB::id);
-    if (own == results.end()) {
-        KXJobRemove(queued.id);  // its parts stand for it
-        return 0;
-    }
-    if (results.size() == 1 && std::ranges::none_of(own->output_pages, isToPrint)) {
+    if (own == results.end() || (results.size() == 1 && std::ranges::none_of(own->output_pages, isToPrint))) {
         KXLOG(LOG_LEVEL_ERROR, "Node %s has rendered nothing", queued.node_name.c_str());
         return -1;
     }
@@ -151,11 +128,18 @@ int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& cal
     }
     KXJOB job = resultOf(*own, queued.id, queued, pagesetup, calls);
     job.imaged_preview = queued.imaged_preview;
-    if (writeJobBack(job)) return 0;  // removed meanwhile
+    std::vector<KXJOB> parts;
+    for (const KXJOB& made : results) {
+        if (made.id == queued.id) continue;
+        parts.push_back(resultOf(made, AllocateJobNo(), queued, pagesetup, calls));
+        parts.back().status = JOBSTATUS_WAITING;
+    }
+    const auto rendered = [&job](KXJOB& page) { page = job; };
+    if (KXJobsChange({{.id = queued.id, .to = along_its_route, .edit = rendered}}, parts)) return 0;  // it is gone
     calls.keepFilesOf(job);
+    for (const KXJOB& part : parts) calls.keepFilesOf(part);
     KXLOG(LOG_LEVEL_JOB, "Rendering time: %s for job %s on node %s", ElapsedTime(job.render_time).c_str(),
           job.name.c_str(), queued.node_name.c_str());
-    KXJobPushNextQueue(job.id);
     return 0;
 }
 

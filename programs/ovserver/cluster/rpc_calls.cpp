@@ -1,6 +1,7 @@
 // What tools and client programs ask of the server on the cluster port: they hand documents and profiles in.
 #include "kxlib/files/files.h"
 #include "kxlib/items/user.h"
+#include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/machine.h"
@@ -257,9 +258,9 @@ bool isOfReadableJob(const std::string& path, const LOGIN& login)
     for (unsigned queue = QUEUE_SPOOL; queue <= QUEUE_ASSET; ++queue)
         for (const auto& queued : KXJobGetGenericQueue(static_cast<KXQUEUE>(queue))) {
             if (!mayReadJob(login, queued->ownership, queued->flags)) continue;
-            KXJOB job = *queued;
-            if (std::ranges::any_of(pathsOf(job), [&](const std::string* named) { return *named == path; }))
-                return true;
+            bool is_named = false;
+            eachFile(*queued, [&](const std::string& file) { is_named = is_named || file == path; });
+            if (is_named) return true;
         }
     return false;
 }
