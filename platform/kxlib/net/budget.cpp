@@ -3,7 +3,6 @@
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
-#include "kxlib/net/socket.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
 #include "kxlib/threads/pool.h"
@@ -12,10 +11,7 @@
 #include <array>
 #include <map>
 #include <mutex>
-#include <sys/resource.h>
-#include <sys/socket.h>
 #include <utility>
-#include <vector>
 
 namespace {
 
@@ -60,11 +56,12 @@ void countWrongPassword(const std::string& address, const std::string& account)
         .first->second.take();
 }
 
-// Of "anna on desk", where anybody may call himself anna.
+// Of "anna on desk" or "anna on desk: poster.pdf". Anybody may call himself anna.
 static std::string hostOf(const std::string& source)
 {
-    const std::size_t on = source.rfind(" on ");
-    return on == source.npos ? source : source.substr(on + 4);
+    const std::string sender = source.substr(0, source.find(": "));
+    const std::size_t on = sender.rfind(" on ");
+    return on == sender.npos ? sender : sender.substr(on + 4);
 }
 
 struct FAILEDJOBS {
@@ -105,22 +102,26 @@ static void waitUntilDocumentsAreIdentified()
 {
     constexpr auto between_looks = std::chrono::milliseconds(20);
     constexpr int most_looks = 250;
-    for (int looks = 0; looks < most_looks && KXJobWaiting(QUEUE_AUTODETECT, 0); ++looks)
+    for (int looks = 0; looks < most_looks && KXJobGetNextJob(QUEUE_AUTODETECT); ++looks)
         if (KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag())) return;
 }
 
-bool KXMoveDocumentOn(const std::string& source, const std::function<void()>& move_on)
+bool KXMoveDocumentOn(unsigned job_id)
 {
     constexpr unsigned many_failed_jobs = 50;
     static std::array<std::mutex, 64> turns;  // hosts may share one
-    const std::string host = hostOf(source);
+    const auto job = KXJobFindByJobIDReadonly(job_id);
+    if (!job) return true;  // cancelled meanwhile
+    const std::string host = hostOf(job->source);
     const std::lock_guard turn(turns[StringHash(host) % turns.size()]);
     if (failedJobsByHost()[host].jobs >= many_failed_jobs) waitUntilDocumentsAreIdentified();
-    if (KXLargestDocumentFrom(source) == 0) {
-        KXLOG(LOG_LEVEL_ERROR, "A document from %s is refused. %s", source.c_str(), failed_documents_take_too_much);
+    if (KXLargestDocumentFrom(job->source) == 0) {
+        KXLOG(LOG_LEVEL_ERROR, "A document from %s is refused. %s", job->source.c_str(),
+              failed_documents_take_too_much);
+        KXJobRemove(job_id);
         return false;
     }
-    move_on();
+    KXJobPushNextQueue(job_id);
     return true;
 }
 

@@ -6,7 +6,6 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <string>
 
 // So much at once, and then so much an hour. Used by one thread at a time.
@@ -35,10 +34,10 @@ void countWrongPassword(const std::string& address, const std::string& account);
 // How many bytes a document may have from this sender, who is named as in KXJOB::source. 0: with as many failed ones as
 // he has, none is taken.
 std::uint64_t KXLargestDocumentFrom(const std::string& source);
-// Moves a document on that has arrived from such a sender. Those of one host go one after the other, and once many of
-// his have failed, each waits until the one before was looked at: a flood gets in no faster than it fails. False after
-// logging: it is refused, and `move_on` wasn't called.
-bool KXMoveDocumentOn(const std::string& source, const std::function<void()>& move_on);
+// The document of that job has arrived whole from such a sender, and the job moves on. Those of one host go one after
+// the other, and once many of its documents have failed, each waits until the one before was looked at: a flood gets in
+// no faster than it fails. False after logging: it is refused, and the job is gone.
+bool KXMoveDocumentOn(unsigned job_id);
 inline constexpr const char* failed_documents_take_too_much =
     "Together with failed ones from there it would take too much. Delete or release those first";
 

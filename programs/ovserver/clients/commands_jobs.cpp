@@ -147,11 +147,9 @@ template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take ta
         std::remove(path.c_str());
         return refused();
     }
-    int result = take(path);
-    const auto moveOn = [&] { result = KXJobPushNextQueue(job.id); };
-    if (result == 0 && request.login.uid >= 0) moveOn();
-    else if (result == 0 && !KXMoveDocumentOn(source, moveOn)) result = -1;
-    if (result != 0) {
+    const bool moves_on =
+        take(path) == 0 && (request.login.uid >= 0 ? KXJobPushNextQueue(job.id) == 0 : KXMoveDocumentOn(job.id));
+    if (!moves_on) {
         KXJobRemove(job.id);
         return refused();
     }

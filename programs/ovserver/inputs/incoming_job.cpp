@@ -2,10 +2,13 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
 #include "programs/ovserver/inputs/filename_options.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "shared/render/job/process.h"
@@ -44,6 +47,17 @@ KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::
     job.flags2 |= KXGetJobFlags2ForPagesetup(input.key) | JOB2_WITHOUT_LOGIN;
     job.copies = KXGetCopiesForPagesetup(input.key);
     return job;
+}
+
+bool mayTakePiece(const std::string& address, std::uint64_t size, std::size_t piece, std::uint64_t most)
+{
+    if (size + piece > most) {
+        KXLOG(LOG_LEVEL_ERROR, "A document from %s is refused. %s", address.c_str(), failed_documents_take_too_much);
+        return false;
+    }
+    if (KXRoomToReceive(KXGetVariables()->spool_dir, piece)) return true;
+    KXLOG(LOG_LEVEL_ERROR, "No room on the disk for a document from %s", address.c_str());
+    return false;
 }
 
 std::string nameOfDocument(const std::string& spool_path, const std::string& source)

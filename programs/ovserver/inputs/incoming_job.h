@@ -21,6 +21,10 @@ KXJOB makeIncomingJob(const std::string& name, const std::string& source, const 
 KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::string& source,
                       const std::string& spool_path, std::uint64_t size);
 
+// For the next piece of a document that has so many bytes already and comes from that address without a login. `most`
+// is what its sender may send. False after logging: it is refused.
+bool mayTakePiece(const std::string& address, std::uint64_t size, std::size_t piece, std::uint64_t most);
+
 inline constexpr const char* name_of_arriving_job = "Incoming.. no name yet";
 // For a document that came without a name: what it calls itself in its first lines, else where it comes from.
 std::string nameOfDocument(const std::string& spool_path, const std::string& source);

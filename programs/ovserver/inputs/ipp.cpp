@@ -2,7 +2,6 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
-#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/budget.h"
@@ -64,20 +63,12 @@ std::optional<std::uint64_t> spoolDocument(IPPCONNECTION& connection, const std:
     const std::uint64_t most = KXLargestDocumentFrom(source);
     std::array<char, 1 << 16> block;
     std::uint64_t size = 0;
-    bool has_room = true;
     while (const std::size_t got = connection.read(block.data(), block.size())) {
-        if (size + got > most) {
-            KXLOG(LOG_LEVEL_ERROR, "A document from %s is refused. %s", connection.peer().address.c_str(),
-                  failed_documents_take_too_much);
-            return std::nullopt;
-        }
-        has_room = KXRoomToReceive(KXGetVariables()->spool_dir, got);
-        if (!has_room || std::fwrite(block.data(), 1, got, file.get()) != got) break;
+        if (!mayTakePiece(connection.peer().address, size, got, most)) return std::nullopt;
+        if (std::fwrite(block.data(), 1, got, file.get()) != got) break;
         size += got;
     }
-    if (!has_room)
-        KXLOG(LOG_LEVEL_ERROR, "No room on the disk for a document from %s", connection.peer().address.c_str());
-    else if (KX_fclose(file) != 0) KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
+    if (KX_fclose(file) != 0) KXLOG(LOG_LEVEL_ERROR, "Error writing to file, Disk full?");
     else if (!connection.broken()) return size;
     return std::nullopt;
 }
@@ -114,9 +105,7 @@ int submit_ipp_data_as_job(IPPCONNECTION& connection, const IPPREQUEST& request,
         KXLOG(LOG_LEVEL_ERROR, "Failed to add job to queue");
         return withoutJob(-1);
     }
-    int result = -1;
-    if (!KXMoveDocumentOn(source, [&] { result = KXJobPushNextQueue(id); })) KXJobRemove(id);
-    return result == 0 ? static_cast<int>(id) : -1;
+    return KXMoveDocumentOn(id) ? static_cast<int>(id) : -1;
 }
 
 IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const KXINPUT* input)

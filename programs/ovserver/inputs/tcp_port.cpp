@@ -1,7 +1,6 @@
 #include "programs/ovserver/inputs/tcp_port.h"
 
 #include "kxlib/files/stream.h"
-#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/budget.h"
@@ -63,15 +62,7 @@ int receive(KXCONNECTION& connection, KXFILE& file, const KXJOB& job, std::uint6
             held = beginning == NOT_KNOWN_YET && got > 0 ? data.size() : 0;
             if (held > 0) continue;
         }
-        if (size + data.size() > most) {
-            KXLOG(LOG_LEVEL_ERROR, "A document from %s is refused. %s", connection.peer().address.c_str(),
-                  failed_documents_take_too_much);
-            return KX_FAILED;
-        }
-        if (!KXRoomToReceive(KXGetVariables()->spool_dir, data.size())) {
-            KXLOG(LOG_LEVEL_ERROR, "No room on the disk for a document from %s", connection.peer().address.c_str());
-            return KX_FAILED;
-        }
+        if (!mayTakePiece(connection.peer().address, size, data.size(), most)) return KX_FAILED;
         // the close tells of it
         if (std::fwrite(data.data(), 1, data.size(), file.get()) != data.size()) return KX_FAILED;
         size += data.size();
@@ -118,9 +109,7 @@ bool takeDocument(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLA
         received.size = received.input_pages[0].received_files[0].size = size;
         received.receive_time = std::time(nullptr) - start;
     });
-    if (KXMoveDocumentOn(job.source, [&] { KXJobPushNextQueue(job.id); })) return true;
-    KXJobRemove(job.id);
-    return false;
+    return KXMoveDocumentOn(job.id);
 }
 
 void TcpipPortInputProcessRequest(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLAG& abort)
