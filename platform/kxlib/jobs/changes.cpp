@@ -46,6 +46,7 @@ std::shared_ptr<const KXJOB> ownRecord(KXJOB job, const JOBROW& row)
 {
     job.id = row.id;
     job.queue = row.queue;
+    job.status = row.status;
     job.document = row.document;
     q.file.share(job);
     return std::shared_ptr<const KXJOB>(new KXJOB(std::move(job)));
@@ -201,20 +202,24 @@ int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> fur
     return change([&] {
         CHANGES all;
         ABORTFLAG* worker = nullptr;
+        std::optional<KXCANCELSCOPE> cancelled;
         for (const KXJOBCHANGE& each : changes) {
             const std::shared_ptr<const KXJOB> job = recordOf(each.id);
             if (!job) return -1;
             if (each.seen && (job->queue != each.seen->queue || job->status == JOBSTATUS_ACTIVE)) return -1;
             if (!worker) worker = workerOf(each.id);
+            if (!cancelled) cancelled = cancelOfWhatFollows(*job);
             all[each.id] = changeOf(*job, each.to, each.edit);
         }
-        for (KXJOB& job : further) {
+        for (const KXJOB& job : further) {
             const unsigned id = job.id;
             if (id == 0 || !isQueue(job.queue) || rowOf(id)) return -1;
-            const bool in_front = goesInFront(job, job.queue);
-            all[id] = entering(std::move(job), in_front);
+            all[id] = entering(job, goesInFront(job, job.queue));
         }
-        return commit(std::move(all), false, worker);
+        commit(std::move(all), false, worker);
+        if (cancelled)
+            for (const KXJOB& job : further) cancel(job.id, *cancelled);
+        return 0;
     });
 }
 

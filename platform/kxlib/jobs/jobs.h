@@ -71,7 +71,6 @@ struct KXJOBCHANGE {
 int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> further = {});
 // The step is done. Finished jobs make room for what the next one writes.
 int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further = {});
-int KXJobPushToDoneQueue(unsigned id);
 int KXJobPlotPushToPrintQueue(unsigned id);  // as a plot file; -1 also without a received file or a printer
 // with its files; a received file goes with the last job that names it
 int KXJobRemove(unsigned id, bool input_files = true);
@@ -89,7 +88,6 @@ std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::fun
 // The same for the print queue. Pages of a document are rendered side by side, but reach their printer in their order:
 // a page is passed over while an earlier one is waiting or active in the render or print queue, or is imaged again.
 std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id);
-bool KXJobWaiting(KXQUEUE queue, int printer_id);                               // KXJobGetNextJob would give one
 std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id);             // or null
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue);  // in queue order
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetPrintQueue(int printer_id);

@@ -114,8 +114,8 @@ bool measureRestart(const BENCH& bench)
                  microsecondsEach(amount, [](unsigned i) { KXJobSetPercentage(10, i % 100); }), "us");
     bench.figure("jobs_restart_100000_next", microsecondsEach(amount, [](unsigned) { KXJobGetNextJob(QUEUE_RENDER); }),
                  "us");
-    bench.figure("jobs_restart_100000_move", microsecondsEach(1000, [](unsigned i) { KXJobPushToDoneQueue(10 * i); }),
-                 "us");
+    bench.figure("jobs_restart_100000_move",
+                 microsecondsEach(1000, [](unsigned i) { KXJobsChange({{.id = 10 * i, .to = QUEUE_DONE}}); }), "us");
 
     // On a disk that stays too full, where no finished job has files left; the first call finds that out.
     constexpr std::uint64_t too_much = std::uint64_t{1} << 60;

@@ -131,6 +131,17 @@ TEST_F(Jobs, followTheirRoute)
     KXJobPushNextQueue(99);
     EXPECT_EQ(KXJobFindByJobIDReadonly(99)->queue, QUEUE_ASSET);
     EXPECT_EQ(KXJobFindByJobIDReadonly(99)->status, JOBSTATUS_AVAILABLE);
+
+    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_ASSET}) {
+        KXJOB page = jobIn(queue, ++id, JOBSTATUS_ACTIVE);
+        page.document_name = "book";
+        KXJobAddToQueue(page);
+        EXPECT_FALSE(isForOnePage(*KXJobFindByJobIDReadonly(id)));
+        KXJobPushNextQueue(id);
+        const auto imaged = KXJobFindByJobIDReadonly(id);
+        EXPECT_TRUE(isForOnePage(*imaged)) << "its document's other pages have jobs of their own";
+        EXPECT_EQ(imaged->status, queue == QUEUE_ASSET ? JOBSTATUS_AVAILABLE : JOBSTATUS_WAITING);
+    }
     EXPECT_EQ(KXJobPushNextQueue(100), -1);
 }
 
@@ -221,8 +232,8 @@ TEST_F(Jobs, areTakenInOrderByPrinterAndOnce)
     EXPECT_EQ(first->status, JOBSTATUS_WAITING) << "a record never changes";
     EXPECT_EQ(KXJobGetNextJob(QUEUE_PRINT, 7)->id, 3u);
     KXJobSetStatus(3, JOBSTATUS_HELD);
-    EXPECT_FALSE(KXJobWaiting(QUEUE_PRINT, 7));
-    EXPECT_TRUE(KXJobWaiting(QUEUE_PRINT, 8));
+    EXPECT_FALSE(KXJobGetNextJob(QUEUE_PRINT, 7));
+    EXPECT_TRUE(KXJobGetNextJob(QUEUE_PRINT, 8));
     KXJobSetQueueState(QUEUE_PRINT, false);
     EXPECT_FALSE(KXJobGetNextJob(QUEUE_PRINT, 8));
     KXJobSetQueueState(QUEUE_PRINT, true);
@@ -245,9 +256,9 @@ TEST_F(Jobs, areTakenInOrderByPrinterAndOnce)
 
 TEST_F(Jobs, thePrintersTakeTurns)
 {
-    for (unsigned id = 1; id <= 9; ++id) {
+    for (unsigned id = 1; id <= 10; ++id) {
         KXJOB job = jobIn(QUEUE_RENDER, id);
-        job.printer_id = id == 7 ? 8 : id == 9 ? 0 : 7;
+        job.printer_id = id == 7 ? 8 : id >= 9 ? 0 : 7;  // the last two have none
         KXJobAddToQueue(job);
     }
     std::vector<unsigned> order;
@@ -256,7 +267,7 @@ TEST_F(Jobs, thePrintersTakeTurns)
         KXJobTake(*next, unused);
         order.push_back(next->id);
     }
-    EXPECT_EQ(order, (std::vector<unsigned>{1, 7, 9, 2, 3, 4, 6, 8}));
+    EXPECT_EQ(order, (std::vector<unsigned>{1, 7, 9, 2, 10, 3, 4, 6, 8}));
 }
 
 TEST_F(Jobs, aStepBeginsWithTheJobAsItIsByThen)
@@ -358,6 +369,33 @@ TEST_F(Jobs, aCancelEndsAPageOrItsDocument)
     EXPECT_TRUE(KXJobGetGenericQueue(QUEUE_IMAGE).empty());
 }
 
+TEST_F(Jobs, aCancelThatComesTooLateEndsWhatAJobHasBecome)
+{
+    const struct {
+        const char* what;
+        KXQUEUE queue;
+        JOBSTATUS further;
+        KXCANCELSCOPE scope;
+        bool ends;
+    } cases[] = {
+        {"the next page", QUEUE_IMAGE, JOBSTATUS_ACTIVE, CANCEL_PAGE, false},
+        {"the rest of the document", QUEUE_IMAGE, JOBSTATUS_ACTIVE, CANCEL_REST, true},
+        {"the parts of a page", QUEUE_RENDER, JOBSTATUS_WAITING, CANCEL_PAGE, true},
+        {"a sheet with pages of others", QUEUE_NEST, JOBSTATUS_WAITING, CANCEL_PAGE, false},
+    };
+    unsigned id = 0;
+    for (const auto& c : cases) {
+        ABORTFLAG abort = 0;
+        const KXJOB job = jobIn(c.queue, ++id);
+        KXJobAddToQueue(job);
+        KXJobTake(job, abort);
+        KXJobCancel(id, c.scope);
+        KXJobPushNextQueue(id, jobIn(c.queue, id + 1, c.further));
+        KXJobSetStatus(++id, JOBSTATUS_WAITING);
+        EXPECT_EQ(KXJobFindByJobIDReadonly(id) == nullptr, c.ends) << c.what;
+    }
+}
+
 TEST_F(Jobs, callbacksHearOfEachChangeWithoutALock)
 {
     std::vector<std::string> heard;
@@ -370,7 +408,7 @@ TEST_F(Jobs, callbacksHearOfEachChangeWithoutALock)
         .job_changed =
             [&](unsigned id, const OWNERSHIP* owner, unsigned) {
                 heard.push_back("job " + std::to_string(id) + " of " + std::to_string(owner->uid));
-                KXJobWaiting(QUEUE_PRINT, 0);
+                KXJobGetNextJob(QUEUE_PRINT);
                 if (id == 1) KXJobSetStatus(2, JOBSTATUS_HELD);
             },
         .jobs_changed =

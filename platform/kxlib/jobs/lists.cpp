@@ -95,10 +95,7 @@ bool mustWaitForEarlierPage(unsigned id)
 
 }  // namespace
 
-static std::array<int, 2> listsOf(const JOBROW& row)
-{
-    return {all_printers, row.printer == 0 ? no_printer : row.printer};
-}
+static std::array<int, 2> listsOf(const JOBROW& row) { return {all_printers, printerListOf(row)}; }
 
 void jobqueue::JOBORDER::add(const JOBROW& row)
 {
@@ -237,12 +234,6 @@ std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::fun
 std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
 {
     return firstWantedJob(QUEUE_PRINT, printer_id, [](const KXJOB& job) { return !mustWaitForEarlierPage(job.id); });
-}
-
-bool KXJobWaiting(KXQUEUE queue, int printer_id)
-{
-    const std::lock_guard lock(q.mutex);
-    return isQueue(queue) && !q.stopped[queue] && q.waiting.first(queue, printer_id) != 0;
 }
 
 std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id) { return recordOf(id); }

@@ -31,7 +31,9 @@ inline bool belongsToPrinters(KXQUEUE queue)
     return queue == QUEUE_PRINT || queue == QUEUE_NEST || queue == QUEUE_DUPLEX;
 }
 
+// The lists of a queue: that of all its jobs, and one for each printer and for the jobs without one.
 inline constexpr int all_printers = 0, no_printer = -1;
+inline int printerListOf(const JOBROW& row) { return row.printer == 0 ? no_printer : row.printer; }
 
 // Jobs in queue order, those of one printer and those of all.
 class JOBORDER {
@@ -90,7 +92,7 @@ struct LISTS {  // what memory holds from a start to a stop
     std::unordered_map<unsigned, ENTRY> jobs;
     JOBORDER all, waiting;
     std::set<unsigned> failed;
-    std::map<std::pair<KXQUEUE, int>, std::uint64_t> last_turns;  // of printers, by the number of the turn
+    std::map<std::pair<KXQUEUE, int>, std::uint64_t> last_turns;  // of each list, by the number of the turn
     std::uint64_t turns = 0;
     std::unordered_map<std::string, unsigned> received;  // how many jobs name the file
     std::set<PAGEAGE> to_print;                          // pages on their way to a printer
@@ -138,12 +140,16 @@ int remove(unsigned id, bool input_files);
 KXQUEUE alongRoute(const KXJOB& job, std::optional<KXJOB>& record);  // `record` is the job as it needs to be there
 bool goesInFront(const KXJOB& job, KXQUEUE queue);
 
-// workers.cpp. The first two need `mutex`, and the last one belongs to the end of a change.
+// workers.cpp. The first two need `mutex`, and the last three belong into a change; the last one to its end.
 void keepWorker(ENTRY& entry, ABORTFLAG* worker);  // after a change of the job
 // Jobs that may be what ends the daemon are tried one at a time, so that only the guilty one fails. Those that this
 // worker has already don't count, since a sheet is made of several.
 bool anotherSuspectRuns(const JOBROW& row, const ABORTFLAG* worker = nullptr);
 ABORTFLAG* workerOf(unsigned id);  // his flag; null: nobody works on the job
-void endCancelledJobs();           // of which their workers have let go
+// A cancel that comes while a job moves on also ends what it becomes: the parts of a page, or the rest of a document.
+// Empty: nothing else is to end with the job.
+std::optional<KXCANCELSCOPE> cancelOfWhatFollows(const KXJOB& job);
+int cancel(unsigned id, KXCANCELSCOPE scope);
+void endCancelledJobs();  // of which their workers have let go
 
 }  // namespace jobqueue

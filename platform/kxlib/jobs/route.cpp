@@ -73,7 +73,8 @@ KXQUEUE jobqueue::alongRoute(const KXJOB& job, std::optional<KXJOB>& record)
     if (job.queue == QUEUE_SPOOL)
         if (const auto pool = KXGetDBFileUsingKey<TYPE_PAGESETUPPOOL>(job.pagesetup_key))
             if (const KXKEY_ELEMENT member = memberFor(*pool); member.isSet()) changed().pagesetup_key = member;
-    if (job.queue == QUEUE_IMAGE && !job.document_name.empty()) {  // it is a page of its own now
+    const bool is_imaged = job.queue == QUEUE_IMAGE || job.queue == QUEUE_ASSET;
+    if (is_imaged && !job.document_name.empty()) {  // it is a page of its own now
         changed().document_name.clear();
         changed().document_page = std::max(1u, job.document_page);
     }
@@ -95,8 +96,6 @@ int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
     if (const std::uint64_t needed = job ? bytesNeeded(*job) : 0) KXJobMakeRoom(needed);
     return 0;
 }
-
-int KXJobPushToDoneQueue(unsigned id) { return KXJobsChange({{.id = id, .to = QUEUE_DONE}}); }
 
 int KXJobPlotPushToPrintQueue(unsigned id)
 {

@@ -25,21 +25,6 @@ int end(const KXJOB& job, KXCANCELSCOPE scope)
     return commit({{job.id, {}}, {next_id, entering(std::move(next), true)}});
 }
 
-int cancel(unsigned id, KXCANCELSCOPE scope)
-{
-    {
-        const std::lock_guard lock(q.mutex);
-        ENTRY* const entry = entryOf(id);
-        if (!entry) return -1;
-        if (entry->worker) {
-            entry->cancelled = scope;
-            KXAbort(*entry->worker);
-            return 0;
-        }
-    }
-    return end(*recordOf(id), scope);
-}
-
 }  // namespace
 
 void jobqueue::keepWorker(ENTRY& entry, ABORTFLAG* worker)
@@ -71,6 +56,29 @@ ABORTFLAG* jobqueue::workerOf(unsigned id)
     const std::lock_guard lock(q.mutex);
     const ENTRY* const entry = entryOf(id);
     return entry ? entry->worker : nullptr;
+}
+
+std::optional<KXCANCELSCOPE> jobqueue::cancelOfWhatFollows(const KXJOB& job)
+{
+    const std::lock_guard lock(q.mutex);
+    const ENTRY* const entry = entryOf(job.id);
+    const bool counts = job.queue == QUEUE_RENDER || (job.queue == QUEUE_IMAGE && entry->cancelled == CANCEL_REST);
+    return counts ? entry->cancelled : std::nullopt;
+}
+
+int jobqueue::cancel(unsigned id, KXCANCELSCOPE scope)
+{
+    {
+        const std::lock_guard lock(q.mutex);
+        ENTRY* const entry = entryOf(id);
+        if (!entry) return -1;
+        if (entry->worker) {
+            entry->cancelled = scope;
+            KXAbort(*entry->worker);
+            return 0;
+        }
+    }
+    return end(*recordOf(id), scope);
 }
 
 void jobqueue::endCancelledJobs()
@@ -109,7 +117,7 @@ std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen, ABORTFLAG& abort)
             row = entry->row;
             if (row.queue != seen.queue || row.status != seen.status || row.status > JOBSTATUS_WAITING) return -1;
             if (q.stopped[row.queue]) return -1;
-            q.last_turns[{row.queue, row.printer}] = ++q.turns;
+            q.last_turns[{row.queue, printerListOf(row)}] = ++q.turns;
         }
         row.status = JOBSTATUS_ACTIVE;
         commit({{seen.id, {std::move(row), nullptr}}}, false, &abort);

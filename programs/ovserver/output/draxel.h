@@ -3,8 +3,7 @@
 //
 //   1. The document becomes an asset, a job a page.
 //   2. An available page gives way to frame jobs, one for each turn and scale that the frames ask for. They image the
-//   page anew, at
-//      the printer's resolution, and wait in the nest queue with their colours converted.
+//      page anew, at the printer's resolution, and wait in the nest queue with their colours converted.
 //   3. When all have come they are put together into one imaged page, which is screened and printed.
 //
 // Every step leaves its state in the job queue, so the conversion goes on after a stop.

@@ -2,10 +2,11 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
-#include "kxlib/log/step.h"
 #include "kxlib/jobs/disk_room.h"
+#include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/log/step.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/guarded.h"
 #include "kxlib/threads/pool.h"
@@ -18,7 +19,6 @@
 
 #include <algorithm>
 #include <ctime>
-#include <filesystem>
 #include <map>
 
 namespace {
@@ -81,14 +81,6 @@ KXJOB joinedJob(const JOINEDJOB& joined)
     return job;
 }
 
-void removeFiles(KXJOB& job)
-{
-    std::error_code ignored;
-    for (RIPJOBPAGE& page : job.output_pages) KXJobPageRemoveFiles(page);
-    for (const std::string& preview : {job.imaged_preview, job.rendered_preview})
-        if (!preview.empty()) std::filesystem::remove(preview, ignored);
-}
-
 int queueJoined(const JOINEDJOB& joined, KXJOB job)
 {
     std::vector<KXJOBCHANGE> changes;
@@ -131,7 +123,7 @@ RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
         guarded(-1, [&] { return refuseFormerDriver(*joined.sources.front()) ? -1 : joined.make(job, abort); });
     const bool aborted = abort;  // read once: a later abort finds the job queued
     if (!aborted && result == 0 && queueJoined(joined, job) == 0) return DONE;
-    removeFiles(job);
+    deleteFiles(deletableFiles(job, false));
     const bool ran_out_of_room = log.cause() == FAILURE_NO_ROOM;
     if (aborted) return ABORTED;
     if (ran_out_of_room && writer.mayTryAgain(*joined.sources.front())) return WAITS_FOR_ROOM;
@@ -250,7 +242,7 @@ int KXOutputForceDuplexingJob(int printer_id, unsigned flags) { return force(dup
 
 std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE queue, RIPJOBPAGETYPE type)
 {
-    if (!KXJobWaiting(queue, printer_id)) return {};
+    if (!KXJobGetNextJob(queue, printer_id)) return {};
     auto jobs = KXJobGetGenericQueue(queue);
     std::erase_if(jobs, [&](const auto& job) {
         const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job->output_pages, type);
