@@ -659,6 +659,9 @@ TEST_F(ImageFilter, printsNoDamagedJpeg)
         EXPECT_EQ(draw(file, pages), c.result) << c.what;
         EXPECT_EQ(draw(tiffOfJpeg(256, 256, file), pages), c.result) << c.what << ", in a TIFF";
     }
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(draw(whole.substr(0, whole.size() - 2), pages), 1) << "only the last mark is missing";
+    EXPECT_EQ(draw(whole.substr(0, whole.size() - 20), pages), -1) << "the last dots are missing";
 }
 
 TEST_F(ImageFilter, printsAPictureWithADamagedProfileWithoutIt)

@@ -26,12 +26,16 @@ struct ERRORS : jpeg_error_mgr {
     std::longjmp(errors->back, 1);
 }
 
-// Grey or false colours take the place of what a cut or damaged file lacks, so these warnings are failures.
+// Grey or false colours take the place of what a cut or damaged file lacks, so these warnings are failures. If only the
+// last mark is missing, the picture is whole, but for one in several scans, whose last ones may be missing too.
 void hear(j_common_ptr info, int level)
 {
     auto* errors = static_cast<ERRORS*>(info->err);
-    if (level >= 0 || (errors->msg_code != JWRN_JPEG_EOF && !tellsOfDamage(*errors))) return;
-    const off_t place = ::ftello(errors->file) - off_t(reinterpret_cast<j_decompress_ptr>(info)->src->bytes_in_buffer);
+    const jpeg_decompress_struct& picture = *reinterpret_cast<j_decompress_ptr>(info);
+    const bool in_scans = picture.progressive_mode || picture.comps_in_scan < picture.num_components;
+    const bool lacks_scans = errors->msg_code == JWRN_JPEG_EOF && in_scans;
+    if (level >= 0 || (!lacks_scans && !tellsOfDamage(*errors))) return;
+    const off_t place = ::ftello(errors->file) - off_t(picture.src->bytes_in_buffer);
     if (errors->msg_code == JWRN_EXTRANEOUS_DATA && isJpegFilling(::fileno(errors->file), place, errors->msg_parm.i[0]))
         return;
     errors->damaged = true;
