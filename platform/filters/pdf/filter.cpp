@@ -143,31 +143,36 @@ unsigned typeOfFile(const std::string& path)
     return first.find("EPSF") != first.npos ? JOBTYPE_EPS : JOBTYPE_POSTSCRIPT;
 }
 
-// Ghostscript fails on an EPS file whose first comments say that the picture's size stands in the last ones. For such a
-// file this writes a copy with the size in its place.
+// Ghostscript looks for the size of an EPS picture only in comments that begin with the first byte, and fails when they
+// say that it stands in the last ones. For such a file this writes a copy with the size in its place.
 void writeSizeInFront(const std::string& path, const std::string& copy)
 {
-    constexpr std::size_t comments = 16 << 10, piece = 1 << 20;  // bytes
-    std::string head = partOfFile(path, 0, comments);
+    constexpr std::size_t most_comments = 16 << 10, piece = 1 << 20;  // bytes
     std::uint64_t from = 0, end = fs::file_size(path);
-    if (std::uint32_t place[2]; head.starts_with(EPS_WITH_PREVIEW) && head.size() > 4 + sizeof place) {
-        std::memcpy(place, &head[4], sizeof place);
-        from = place[0];
-        end = from + place[1];
-        head = partOfFile(path, from, comments);
+    if (const std::string start = partOfFile(path, 0, 12); start.starts_with(EPS_WITH_PREVIEW) && start.size() == 12) {
+        std::uint32_t place, length;  // of the PostScript
+        std::memcpy(&place, &start[4], sizeof place);
+        std::memcpy(&length, &start[8], sizeof length);
+        from = place;
+        end = from + length;
     }
-    from += head.size();
-    const std::string foot = partOfFile(path, end - std::min<std::uint64_t>(end, comments), comments);
+    const std::size_t comments = std::min<std::uint64_t>(most_comments, end - from);
+    std::string head = partOfFile(path, from, comments);
+    const std::string foot = partOfFile(path, end - comments, comments);
+    from += comments;
+    const std::size_t blanks = std::min(head.find("%!"), head.size());
+    head.erase(0, blanks);
+    bool changed = blanks > 0;
+
     const auto lineAt = [](const std::string& text, std::size_t place) {
         return place == text.npos ? "" : text.substr(place, text.find_first_of("\r\n", place) - place);
     };
     const auto comesLater = [](const std::string& line) { return line.find("(atend)") != line.npos; };
-    bool changed = false;
     for (const char* comment : {"%%BoundingBox:", "%%HiResBoundingBox:"}) {
         const std::size_t place = head.find(comment);
         const std::string line = lineAt(head, place), size = lineAt(foot, foot.rfind(comment));
         if (!comesLater(line)) continue;
-        head.replace(place, line.size(), comesLater(size) ? "%" : size);
+        head.replace(place, line.size(), size.empty() || comesLater(size) ? "%" : size);
         changed = true;
     }
     if (!changed) return;

@@ -495,6 +495,10 @@ TEST_F(PdfFilter, drawsPostScript)
     const std::string two =
         "<</PageSize[8 4]>>setpagedevice 0.2 0.4 0.6 0.1 setcmykcolor 0 0 8 4 rectfill showpage "
         "<</PageSize[6 4]>>setpagedevice [/Separation(Gold)/DeviceCMYK{0 exch dup 0}]setcolorspace 1 setcolor 0 0 8 4 rectfill showpage\n";
+    const std::string size_at_end =
+        "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: (atend)\n%%HiResBoundingBox: (atend)\n%%EndComments\n"
+        "0.2 0.4 0.6 0.1 setcmykcolor 10 10 36 18 rectfill\n%%Trailer\n%%BoundingBox: 10 10 15 12\n%%EOF\n";
+    ASSERT_LT(size_at_end.size(), 256u);
     const struct {
         const char* what;
         std::string file;
@@ -508,9 +512,14 @@ TEST_F(PdfFilter, drawsPostScript)
         {"picture",
          "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n0.2 0.4 0.6 0.1 setcmykcolor 10 10 36 18 rectfill\n", 52,
          1, 5},
-        {"picture with its size at the end",
-         "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: (atend)\n%%HiResBoundingBox: (atend)\n%%EndComments\n"
-         "0.2 0.4 0.6 0.1 setcmykcolor 10 10 36 18 rectfill\n%%Trailer\n%%BoundingBox: 10 10 15 12\n%%EOF\n",
+        {"picture with its size at the end", size_at_end, 52, 1, 5},
+        {"picture with its size at the end, and a preview",
+         std::string("\xC5\xD0\xD3\xC6\x0C\0\0\0", 8) + char(size_at_end.size()) + std::string(3, '\0') + size_at_end +
+             "II*preview",
+         52, 1, 5},
+        {"picture behind blank lines",
+         "\r\n\r\n%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n0.2 0.4 0.6 0.1 setcmykcolor 10 10 36 18 "
+         "rectfill\n",
          52, 1, 5},
         {"picture that names spots",
          "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n%%DocumentCustomColors: (Gold)\n%%EndComments\n"
