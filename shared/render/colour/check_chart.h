@@ -14,7 +14,7 @@ struct CHARTPLACE {  // pixels of the page
 // The chart of the page set-up, with the job's spots where it wants them. Empty after logging.
 std::optional<CALCHECKCHART> chartOf(const KXJOB& job, const PAGESETUP& pagesetup);
 
-// Enters the chart in the job, for whoever measures it.
+// Enters the chart in the job, for whoever measures it. Warns if the sheet cuts it off.
 void listChart(KXJOB& job, const PAGESETUP& pagesetup, const RENDEROBJECT& page, CALCHECKCHART chart, CHARTPLACE place);
 
 // The way of colours from `producer` to the inks, for a page or for a chart that stands alone.

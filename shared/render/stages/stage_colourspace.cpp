@@ -2,7 +2,6 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/draw/checkchart.h"
 #include "kxlib/log/log.h"
-#include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/store/store.h"
