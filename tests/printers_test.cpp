@@ -107,7 +107,7 @@ TEST_F(Printers, nothingIsAddedWhenAStepFails)
         {"A 1300 ipp://192.0.2.1", "Printers aren't reached by ipp"},
         {"A heron.so --colours extended", "cmyk | rgb | grey | black | ncolour"},
         {"A drv-epson-sc-p9500 --set 'Cutter Control=Perhaps'", "it can be"},
-        {"SC-P9000 drv-epson-sc-p9500", "another printer named \"SC-P9000\""},
+        {"SC-P9000 drv-epson-sc-p9500", "There is a printer named \"SC-P9000\""},
         {"A 1300 192.168.300.1", "Printers aren't reached at \"192.168.300.1\""},
         {"A 1300 'my printer'", "Printers aren't reached at \"my printer\""},
         {"A 1300 127.0.0.1:" + std::to_string(server.port), "is an input of this server"},
