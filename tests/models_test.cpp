@@ -234,21 +234,24 @@ TEST(Models, getTheirPapersFromTheirPrinters)
                 HasSubstr("is no Canon imagePROGRAF PRO-4100; it calls itself PRO-2000"));
 }
 
-// HP's printers print with papers that others have listed before.
+// The papers of an HP printer's model may be known from others.
 TEST(Models, areRecognisedThoughTheirPapersAreKnown)
 {
+    INSTALLATION server;
     KITDATA kit;
     constexpr unsigned port = 8085;
     kit.set("hplfpsdk", R"({"port": )" + std::to_string(port) + "}");
     NETWORK network;
     SCRIPTEDPRINTER printer(network);
     printer.onConnection(print_port, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
-    printer.onConnection(port, [](PRINTERCONNECTION& peer) {
-        if (peer.readThrough("\n") == "samplePrinterConfiguration.xml\n")
+    printer.onConnection(port, [&](PRINTERCONNECTION& peer) {
+        const std::string question = peer.readThrough("\n");
+        if (question == "samplePrinterConfiguration.xml\n")
             peer.write("<Current_Printer_Configuration><Product_Name>HP DesignJet Z9 24-in PostScript</Product_Name>"
                        "</Current_Printer_Configuration>");
+        if (question == "sampleMediaInformation.xml\n")
+            peer.write(contentOf(server.root / "lib/media/hp/HP DesignJet Z9 24in/sampleMediaInformation.xml"));
     });
-    INSTALLATION server;
     server.addStandIns();
     server.start();
     EXPECT_THAT(ADDEDPRINTER(server, "Z6", {.address = printer.address}).said,

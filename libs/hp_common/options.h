@@ -34,4 +34,7 @@ void place(OPTIONEDITOR& editor, const OPTION& option);
 void placePrintModes(OPTIONEDITOR& editor, const USERGUI& options, unsigned paper_id, unsigned id,
                      const std::function<CHOICES(const std::string& paper)>& modes_of);
 
+// Notes whether the papers are only those of other printers, until this one has listed its own.
+void noteWhosePapers(USERGUI& options, unsigned paper_id, bool of_others);
+
 }  // namespace hp

@@ -51,8 +51,7 @@ XMLELEMENT fetchStatusDocument(UniqueFd socket, const ABORTFLAG& stop)
 
 class Poller final : public PRINTERPOLLER {
 public:
-    Poller(const std::string& address, const std::function<std::string()>& unilib_model)
-        : address_(address), unilib_model_(unilib_model)
+    Poller(const std::string& address, const UNILIBMODEL& unilib_model) : address_(address), unilib_model_(unilib_model)
     {
     }
 
@@ -65,7 +64,8 @@ public:
         }
         const XMLELEMENT document = fetchStatusDocument(UniqueFd(socket), stop);
         const XMLELEMENT& printer = document.child("Current_Printer_Configuration");
-        identity = printer.child("Product_Name").text + printer.child("Serial_Number").text;
+        product_ = printer.child("Product_Name").text;
+        identity = product_ + printer.child("Serial_Number").text;
         return readStatusDocument(document, address_, status) ? POLLRESULT::ANSWERED : POLLRESULT::SILENT;
     }
 
@@ -73,23 +73,25 @@ public:
     UPKEEP upkeep(const ABORTFLAG& stop) override
     {
         if (!media_.due()) return UPKEEP::NOTHING_DUE;
-        const std::string model = unilib_model_();
-        if (model.empty()) return UPKEEP::NOTHING_DUE;
-        if (hpGetUniLibData(address_, model, identity, &stop) != 0) return UPKEEP::FAILED;
+        const std::optional<std::string> model = unilib_model_(product_);
+        if (!model) return UPKEEP::FAILED;
+        if (model->empty()) return UPKEEP::NOTHING_DUE;
+        if (hpGetUniLibData(address_, *model, identity, &stop) != 0) return UPKEEP::FAILED;
         media_.restFor(24h);
         return UPKEEP::DONE;
     }
 
 private:
     const std::string address_;
-    const std::function<std::string()> unilib_model_;
+    const UNILIBMODEL unilib_model_;
+    std::string product_;  // as the printer calls itself
     CHORE media_;
 };
 
 }  // namespace
 
 std::unique_ptr<STATUSMONITOR> hpStatusMonitorCreate(int printer_id, PRINTERSTATUSCALLBACK callback,
-                                                     std::function<std::string()> unilib_model)
+                                                     UNILIBMODEL unilib_model)
 {
     return STATUSMONITOR::start(printer_id, callback,
                                 [unilib_model = std::move(unilib_model)](const std::string& address) {

@@ -4,14 +4,19 @@
 #include "libs/libovserver/status_monitor.h"
 
 #include <functional>
+#include <optional>
 #include <string>
 
 namespace hpraster {
 
-// Asks a printer's web server for its status, and once a day the printer for its media. `unilib_model` runs on the
-// monitor's task and gives the library's name of the model; while that is empty, no media are fetched. The result is
-// null for a printer that isn't on the network.
+// Gives the library's name of the printer's model, and is told what the printer calls itself. No media are fetched
+// while the name is empty, or nothing comes back: then the printer is of another model than its media set-up, which is
+// logged. It runs on the monitor's task.
+using UNILIBMODEL = std::function<std::optional<std::string>(const std::string& told)>;
+
+// Asks a printer's web server for its status, and once a day the printer for its media. The result is null for a
+// printer that isn't on the network.
 std::unique_ptr<STATUSMONITOR> hpStatusMonitorCreate(int printer_id, PRINTERSTATUSCALLBACK callback,
-                                                     std::function<std::string()> unilib_model);
+                                                     UNILIBMODEL unilib_model);
 
 }  // namespace hpraster

@@ -194,6 +194,7 @@ bool readStatusDocument(const XMLELEMENT& document, const std::string& address, 
         if (const XMLELEMENT& fact = document.child("Current_Printer_Configuration").child(name))
             addInfo(status, name, fact.text);
     addInfo(status, "Address", address);
+    status.model = document.child("Current_Printer_Configuration").child("Product_Name").text;
 
     const XMLELEMENT& printer = document.child("Printer_Status");
     if (const XMLELEMENT& engine = printer.child("PrintEngine").child("Status")) {

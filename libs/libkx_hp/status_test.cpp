@@ -103,7 +103,8 @@ TEST(HpMonitor, reportsOnlyWholeAnswersAndFetchesMediaUntilThatSucceeds)
 
     auto monitor = hpStatusMonitorCreate(
         storeNetworkPrinter(printer.address),
-        [](int, const PRINTERSTATUS& status) { return reports += status.silent_since == 0; }, [] { return "Heron"; });
+        [](int, const PRINTERSTATUS& status) { return reports += status.silent_since == 0; },
+        [](const std::string&) { return "Heron"; });
     ASSERT_EQ(all_asked.get_future().wait_for(120s), std::future_status::ready);
     monitor.reset();
     EXPECT_EQ(reports, 3);
@@ -142,7 +143,7 @@ TEST(HpMonitor, forgetsTheInksOfAPrinterWhoseAddressAnotherHasNow)
                 std::call_once(once, [&] { status_of_the_second.set_value(status); });
             return 0;
         },
-        [] { return ""; });
+        [](const std::string&) { return ""; });
     auto told = status_of_the_second.get_future();
     ASSERT_EQ(told.wait_for(120s), std::future_status::ready);
     monitor.reset();

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -60,15 +61,13 @@ std::string knownAddressOf(KXKEYTO<TYPE_PRINTER> key)
     return addressAsFileName(address);
 }
 
-std::string addressOfPrinterWith(KXKEYTO<TYPE_USERGUI> driver_options)
+// Of the one printer that page set-ups with such a media set-up name.
+std::string addressOfPrinterWith(const std::function<bool(KXKEYTO<TYPE_MEDIASETUP>)>& isMedia)
 {
-    if (!driver_options.isSet()) return {};
     std::set<std::string> addresses;
     for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP)) {
         const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(item.id);
-        const auto media = pagesetup ? KXGetDBFileUsingKey(pagesetup->media_key) : std::nullopt;
-        if (media && media->driver_options_key == driver_options)
-            addresses.insert(knownAddressOf(pagesetup->printer_key));
+        if (pagesetup && isMedia(pagesetup->media_key)) addresses.insert(knownAddressOf(pagesetup->printer_key));
     }
     return addresses.size() == 1 ? *addresses.begin() : "";
 }
@@ -155,12 +154,16 @@ int extractTCPIPAddressAndPortFromBonjourDestination(const DESTINATION& destinat
 std::string addressOfPrinterFor(const PAGESETUP& pagesetup)
 {
     if (const auto sent = KXPageData()) return addressAsFileName(sent->printer_address);
-    return pagesetup.printer_key.isSet() ? knownAddressOf(pagesetup.printer_key)
-                                         : addressOfPrinterWith(pagesetup.driver_options_key);
+    if (pagesetup.printer_key.isSet()) return knownAddressOf(pagesetup.printer_key);
+    if (!pagesetup.driver_options_key.isSet()) return {};
+    return addressOfPrinterWith([&](KXKEYTO<TYPE_MEDIASETUP> key) {
+        const auto media = KXGetDBFileUsingKey(key);
+        return media && media->driver_options_key == pagesetup.driver_options_key;
+    });
 }
 
 std::string addressOfPrinterForMedia(int media_id)
 {
-    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(media_id);
-    return media ? addressOfPrinterWith(media->driver_options_key) : "";
+    const KXKEY_ELEMENT media = KXDBFindKeyFromId(media_id);
+    return media.isSet() ? addressOfPrinterWith([&](KXKEYTO<TYPE_MEDIASETUP> key) { return key == media; }) : "";
 }

@@ -8,7 +8,8 @@
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/plugins/printer_status.h"
 #include "kxlib/system/start.h"
-#include "programs/kxclient/model_names.h"
+#include "kxlib/usergui/papers.h"
+#include "kxlib/plugins/model_names.h"
 #include "programs/kxclient/settings.h"
 
 #include <algorithm>
@@ -73,6 +74,7 @@ struct CHOSENDRIVER {
     std::optional<DRIVERMODEL> model = {};       // none: the user has named the driver's file
     std::vector<DRIVERMODEL> other_widths = {};  // models that the name fits as well
     std::vector<std::string> other_files = {};   // drivers of the same model
+    std::vector<OUTPUTDRIVERINFO> all = {};
 };
 
 void refuseUnknownModel(const std::vector<OUTPUTDRIVERINFO>& drivers, const std::string& typed)
@@ -96,6 +98,7 @@ CHOSENDRIVER findDriver(SERVERCONNECTION& server, const WISHES& wishes)
     };
     if (const auto file = std::ranges::find_if(drivers, isFile(wishes.model)); file != drivers.end())
         return {std::move(*file)};
+    const std::vector<OUTPUTDRIVERINFO> all = drivers;
     if (!wishes.driver.empty()) std::erase_if(drivers, std::not_fn(isFile(wishes.driver)));
     if (drivers.empty())
         throw SERVERERROR("There is no driver " + wishes.driver + "; `kxclient plugins drivers` lists them");
@@ -115,7 +118,7 @@ CHOSENDRIVER findDriver(SERVERCONNECTION& server, const WISHES& wishes)
         for (const DRIVEROFMODEL& each : found) names.insert(each.model->name);
         throw SERVERERROR("Several models are named \"" + wishes.model + "\":\n    " + joined(names, "\n    "));
     }
-    CHOSENDRIVER chosen{*best.driver, *best.model};
+    CHOSENDRIVER chosen{.info = *best.driver, .model = *best.model, .all = all};
     for (const DRIVEROFMODEL& other : found) {
         if (other.driver == best.driver && other.model != best.model) chosen.other_widths.push_back(*other.model);
         if (other.driver != best.driver) chosen.other_files.push_back(other.driver->file_name);
@@ -235,9 +238,9 @@ public:
     std::vector<std::string> choose(const WISHES& wishes, SERVER_COLOURSPACE colourspace)
     {
         beginWithModel(wishes, colourspace);
-        if (!wishes.serial_number.empty()) {
-            USERGUIGADGET& numbers = *optionWithId(driver_.info.serial_option);
-            numbers.value = int(std::ranges::find(numbers.choices, wishes.serial_number) - numbers.choices.begin());
+        USERGUIGADGET* const numbers = optionWithId(driver_.info.serial_option);
+        if (numbers && !wishes.serial_number.empty()) {
+            numbers->value = int(std::ranges::find(numbers->choices, wishes.serial_number) - numbers->choices.begin());
             updateDriverOptions(server_, id_, colourspace_, options_);
         }
         std::vector<SETTINGWISH> set;
@@ -248,18 +251,37 @@ public:
         }
         if (!lacksPapers() && driver_.info.flags & OUTPUTDRIVER_RESOLUTION && !hasSetPrintMode(set))
             choosePrintMode(wishes);
-        options_ =
-            server_.askFor<TYPE_USERGUI>(KXLP_PUT_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id_}),
-                                                                       PACKETITEM::make<TYPE_USERGUI>(options_)});
+        store();
         return unfulfilled(set, options_);
     }
 
-    // "Any", and the printers of the model that have listed papers.
-    std::vector<std::string> serialNumbers(const WISHES& wishes, SERVER_COLOURSPACE colourspace)
+    // The driver's defaults for the model.
+    void beginWithModel(const WISHES& wishes, SERVER_COLOURSPACE colourspace)
     {
-        beginWithModel(wishes, colourspace);
-        const USERGUIGADGET* const numbers = optionWithId(driver_.info.serial_option);
-        return numbers ? numbers->choices : std::vector<std::string>();
+        colourspace_ = colourspace;
+        options_ =
+            server_.askFor<TYPE_USERGUI>(KXLP_GET_NEW_DRIVER_CUSTOM_DATA, one<TYPE_PLUGINREQUEST>({.item_id = id_}));
+        if (USERGUIGADGET* const model = optionWithId(driver_.info.model_option); model && driver_.model)
+            if (driver_.model->choice >= 0) model->value = driver_.model->choice;
+        for (const std::string& setting : wishes.settings)
+            if (choosesModel(setting)) assignSetting(options_, setting);
+        updateDriverOptions(server_, id_, colourspace_, options_);
+    }
+
+    void store()
+    {
+        options_ =
+            server_.askFor<TYPE_USERGUI>(KXLP_PUT_DRIVER_CUSTOM_DATA, {PACKETITEM::make<TYPE_DBREQUEST>({.id = id_}),
+                                                                       PACKETITEM::make<TYPE_USERGUI>(options_)});
+    }
+
+    // Whether the papers on offer are those of the printer with that serial number.
+    bool hasPapersOf(const std::string& serial_number)
+    {
+        if (const USERGUIGADGET* const numbers = optionWithId(driver_.info.serial_option))
+            return !serial_number.empty() && std::ranges::count(numbers->choices, serial_number) > 0;
+        const USERGUIGADGET* const paper = optionWithId(driver_.info.paper_option);
+        return !paper || !(paper->flags & GADGET_OTHERS_PAPERS);
     }
 
     // For this answer the server loads the driver as it does for a job.
@@ -323,17 +345,6 @@ private:
         return std::ranges::any_of(options_.gadgets, [&](const USERGUIGADGET& gadget) {
             return gadget.display == UGD_PRINT_MODE && std::ranges::count(set, gadget.id, &SETTINGWISH::gadget) > 0;
         });
-    }
-    void beginWithModel(const WISHES& wishes, SERVER_COLOURSPACE colourspace)
-    {
-        colourspace_ = colourspace;
-        options_ =
-            server_.askFor<TYPE_USERGUI>(KXLP_GET_NEW_DRIVER_CUSTOM_DATA, one<TYPE_PLUGINREQUEST>({.item_id = id_}));
-        if (USERGUIGADGET* const model = optionWithId(driver_.info.model_option); model && driver_.model)
-            if (driver_.model->choice >= 0) model->value = driver_.model->choice;
-        for (const std::string& setting : wishes.settings)
-            if (choosesModel(setting)) assignSetting(options_, setting);
-        updateDriverOptions(server_, id_, colourspace_, options_);
     }
     void choosePrintMode(const WISHES& wishes)
     {
@@ -442,14 +453,28 @@ struct NEWPRINTER {
     bool monitored = false;
 };
 
-// What the printer has told of itself, if it has by now. Another model than the named one is refused.
+// The monitor fetches the papers of the model that is stored, so that one comes first.
+void beginMonitoring(SERVERCONNECTION& server, int printer_id, int media_id, const CHOSENDRIVER& driver,
+                     const COLOURWORD& colours, const WISHES& wishes)
+{
+    if (driver.info.paper_option >= 0) {
+        MEDIAOPTIONS options(server, media_id, driver);
+        options.beginWithModel(wishes, colours.colourspace);
+        options.store();
+    }
+    changeItem<TYPE_PRINTER>(server, printer_id, [](PRINTER& printer) { printer.flags |= PRINTER_STATUS_MONITOR; });
+}
+
+// What the printer has told of itself, if it has by now. Another model than the named one is refused, but not a name
+// that no driver knows, as printers don't always call themselves by the one that stands on them.
 std::optional<PRINTERSTATUS> statusOfRightModel(SERVERCONNECTION& server, const CHOSENDRIVER& driver,
                                                 const WISHES& wishes, const NEWPRINTER& items)
 {
     const std::vector<PRINTERSTATUS> told =
         server.askForAll<TYPE_PRINTERSTATUS>(KXLP_GET_PRINTER_STATUS, one<TYPE_DBREQUEST>({.id = items.printer.id}));
     if (told.empty()) return std::nullopt;
-    if (driver.model && !told[0].model.empty() && !isNameOf(told[0].model, *driver.model, driver.info))
+    if (driver.model && !isNameOf(told[0].model, *driver.model, driver.info) &&
+        !modelsNamed(driver.all, told[0].model).empty())
         throw SERVERERROR("Nothing was added. The printer at " + wishes.address + " is no " + driver.model->name +
                           "; it calls itself " + plain(told[0].model));
     return told[0];
@@ -531,22 +556,22 @@ private:
     CLOCK::time_point end_ = CLOCK::now() + time_to_answer, next_news_ = CLOCK::now() + time_between_news;
 };
 
-// Printers of one model can have papers of their own, and an option tells them apart by their serial numbers. Where
-// others have listed papers before, this waits for those of the new printer. The answer is its number, or empty when
-// its papers don't come in time or the driver has no such option; there is none while nobody has listed papers.
+// Printers of one model can have papers of their own. Where others have listed papers before, this waits for those of
+// the new printer. The answer is its serial number, or empty when its papers don't come in time or the driver doesn't
+// need it; there is none while nobody has listed papers.
 std::optional<std::string> numberWithPapers(SERVERCONNECTION& server, int media_id, const CHOSENDRIVER& driver,
                                             SERVER_COLOURSPACE colourspace, const WISHES& wishes,
                                             const NEWPRINTER& items)
 {
-    if (!items.monitored || driver.info.serial_option < 0) return "";
+    if (!items.monitored || driver.info.paper_option < 0) return "";
     MEDIAOPTIONS options(server, media_id, driver);
     const auto begun = std::chrono::steady_clock::now();
     for (bool told = false;; std::this_thread::sleep_for(200ms)) {
-        const std::vector<std::string> numbers = options.serialNumbers(wishes, colourspace);
+        options.beginWithModel(wishes, colourspace);
         if (options.lacksPapers()) return std::nullopt;
         const std::string own =
             statusOfRightModel(server, driver, wishes, items).value_or(PRINTERSTATUS()).serial_number;
-        if (!own.empty() && std::ranges::count(numbers, own) > 0) return own;
+        if (options.hasPapersOf(own)) return own;
         const auto waited = std::chrono::steady_clock::now() - begun;
         if (waited > (own.empty() ? time_to_answer : time_for_next_paper) ||
             (own.empty() && !whyUnreachable(server, items.destination.id).empty())) {
@@ -587,7 +612,7 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     NEWITEMS items(server, wishes.name);
     NEWPRINTER added{.monitored = !wishes.address.empty() && driver.info.flags & OUTPUTDRIVER_STATUS_MONITOR};
     added.destination = items.add<TYPE_DESTINATION>(destinationFor(server, items, wishes.address));
-    added.printer = items.add<TYPE_PRINTER>({.flags = PRINTER_ENABLED | (added.monitored ? PRINTER_STATUS_MONITOR : 0u),
+    added.printer = items.add<TYPE_PRINTER>({.flags = PRINTER_ENABLED,
                                              .destination_key = added.destination.key,
                                              .driver_file_name = driver.info.file_name});
     // Without an output profile it prints with the installation's profile for its colours.
@@ -598,8 +623,21 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
          .y_resolution = listed.y,
          .colourspace = colours.at(0).colourspace,
          .screening_method = driver.info.flags & OUTPUTDRIVER_SCREENED ? usual_screening : 0});
+    // It tells the driver whose papers the media set-up can have.
+    const DBASEFILEINFO pagesetup = items.add<TYPE_PAGESETUP>(
+        {.x_resolution = listed.x,
+         .colourspace = colours.at(0).colourspace,
+         .printer_key = added.printer.key,
+         .press_profile = "match/cmyk.icc",
+         .rgb_profile = "monitors/sRGB.icc",
+         .intent = 1,
+         .options2 = OPTION2_COLOUR_MANAGEMENT | OPTION2_BLACK_POINT | OPTION2_FILENAME_OPTIONS | INPUT_DROP_FOLDER1,
+         .y_resolution = listed.y,
+         .options3 = OPTION3_EMBEDDED_ICC,
+         .media_key = paper.key});
     std::optional<COMPLETEDMEDIA> done;
     try {
+        if (added.monitored) beginMonitoring(server, added.printer.id, paper.id, driver, colours.at(0), wishes);
         for (PAPERWAIT papers(server, driver, wishes, added);; papers.goOn(paper.id)) {
             const auto number = numberWithPapers(server, paper.id, driver, colours.at(0).colourspace, wishes, added);
             wishes.serial_number = number.value_or("");
@@ -613,17 +651,11 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     const std::string unreachable = wishes.address.empty() ? "" : whyUnreachable(server, added.destination.id);
     const bool is_silent = added.monitored && unreachable.empty() && !waitForStatus(server, driver, wishes, added);
     const MEDIASETUP& media = done->media;
-    items.add<TYPE_PAGESETUP>(
-        {.x_resolution = media.x_resolution,
-         .colourspace = media.colourspace,
-         .printer_key = added.printer.key,
-         .press_profile = "match/cmyk.icc",
-         .rgb_profile = "monitors/sRGB.icc",
-         .intent = 1,
-         .options2 = OPTION2_COLOUR_MANAGEMENT | OPTION2_BLACK_POINT | OPTION2_FILENAME_OPTIONS | INPUT_DROP_FOLDER1,
-         .y_resolution = media.y_resolution,
-         .options3 = OPTION3_EMBEDDED_ICC,
-         .media_key = paper.key});
+    changeItem<TYPE_PAGESETUP>(server, pagesetup.id, [&](PAGESETUP& stored) {
+        stored.x_resolution = media.x_resolution;
+        stored.y_resolution = media.y_resolution;
+        stored.colourspace = media.colourspace;
+    });
     items.keep();
 
     const char* const name = wishes.name.c_str();

@@ -11,7 +11,10 @@
 struct LISTEDPAPER {
     std::string id, name;
 };
-enum : unsigned { GADGET_PRESET = 0x40000000 };  // beside GADGET_MAINTAINED: nobody has chosen or stored the value yet
+enum : unsigned {                      // beside GADGET_MAINTAINED
+    GADGET_PRESET = 0x40000000,        // nobody has chosen or stored the value yet
+    GADGET_OTHERS_PAPERS = 0x20000000  // the printer hasn't listed its papers yet; others of its model have these
+};
 
 // The option gets the printer's present list, which is empty while nothing is known of it. The chosen paper is found
 // again by its id, else by its name; if it is gone, nothing is chosen. A new option begins with the first paper, which

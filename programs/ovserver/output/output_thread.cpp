@@ -16,6 +16,7 @@
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/output/chart_print.h"
+#include "programs/ovserver/output/exchanged_printer.h"
 #include "programs/ovserver/output/render_again.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/queues/failed_job.h"
@@ -204,6 +205,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
         job.print_time = static_cast<int>(job.done_time - job.submit_time);
         job.percent = 100;
         job.waits_for.clear();
+        warnOfExchangedPrinter(job);
         keepWarnings(job, log);
         KXJobUpdate(id, [&](KXJOB& queued) {
             queued.done_time = job.done_time;

@@ -6,6 +6,7 @@
 
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "libs/hp_common/options.h"
 #include "libs/libkx_hplfp/media_library.h"
 #include "libs/libkx_hplfp/monitor.h"
 #include "libs/libkx_hplfp/options.h"
@@ -109,12 +110,15 @@ OUTPUTDRIVERINFO describe()
 
 int updateOptions(int media_id, USERGUI& options, int)
 {
-    const auto printer = hplfp::HPLFPSDKlib::openForOptions(modelOf(&options), addressOfPrinterForMedia(media_id));
+    const std::string model = modelOf(&options), address = addressOfPrinterForMedia(media_id);
+    const auto printer = hplfp::HPLFPSDKlib::openForOptions(model, address);
     if (!printer) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to open HP Raster Library");
         return -1;
     }
     hplfp::updateUSERGUI(*printer, options, 1);
+    hp::noteWhosePapers(options, hplfp::PAPER_TYPE,
+                        hplfp::knownMedialibPath(model, address) != hplfp::medialibPath(model, address));
     return 0;
 }
 

@@ -175,6 +175,9 @@ TEST(NewIvecPrinter, printsOnItsOwnPapersAlone)
     own.switchOn();
     takeJobs(own);
     ASSERT_TRUE(waitUntil([&] { return exists(server.root / "lib/media/canon/PRO-4000/medialib.xml"); }));
+    EXPECT_THAT(
+        added.printDocument().messages,
+        HasSubstr("the model Canon imagePROGRAF PRO-4000, but this page was made for Canon imagePROGRAF PRO-2000"));
     const std::string choose_model = settings + " 'Printer model=imagePROGRAF PRO-4000'";
     EXPECT_THAT(server.client(choose_model), HasSubstr("add 'Paper type=NAME' to this command; it can be Plain Paper"));
     EXPECT_THAT(server.client(choose_model + " 'Paper type=Plain Paper'"), HasSubstr("Paper type is now Plain Paper"));

@@ -168,7 +168,7 @@ TEST_F(HpLfpServer, printsOnThePaperThatWasChosenOrFailsWithItsName)
     EXPECT_EQ(printedOn(), "3000");
 }
 
-// Two printers of one model have different papers.
+// Two printers of one model have different papers, from the moment when they are added.
 TEST_F(HpLfpServer, printsOnItsOwnPapersAlone)
 {
     constexpr unsigned question_port = 8085;
@@ -192,31 +192,36 @@ TEST_F(HpLfpServer, printsOnItsOwnPapersAlone)
     switchOn(twin, "Owner Canvas");
     start();
     const ADDEDPRINTER first(server, "drv-hp-z9-contone", {.resolution = "300", .address = printer.address});
-    const ADDEDPRINTER second(server, "drv-hp-z9-contone", {.resolution = "300", .address = twin.address});
+    const ADDEDPRINTER second(server, "drv-hp-z9-contone",
+                              {.options = {"Paper type=Owner Canvas"}, .resolution = "300", .address = twin.address});
     ASSERT_TRUE(first.added() && second.added()) << first.said << second.said;
-    ASSERT_TRUE(waitUntil([&] { return fs::exists(papersOf(printer)) && fs::exists(papersOf(twin)); }));
+    EXPECT_TRUE(second.printDocument(rgb_page).printed);
     const struct {
         const ADDEDPRINTER& added;
         const char *own, *others;
     } cases[] = {{first, "Proofing Matte Paper", "Owner Canvas"}, {second, "Owner Canvas", "Proofing Matte Paper"}};
     for (const auto& c : cases) {
         const std::string settings = "settings media " + c.added.name;
-        EXPECT_THAT(server.client(settings), testing::Not(HasSubstr(c.others)));
-        EXPECT_THAT(server.client(settings + " 'Paper type=" + c.own + "'"), HasSubstr(c.own));
+        server.client(settings + " 'Paper type=" + c.own + "'");
+        EXPECT_THAT(server.client(settings), testing::AllOf(testing::ContainsRegex(std::string("Paper type +") + c.own),
+                                                            testing::Not(HasSubstr(c.others))));
         const PRINTOUT out = c.added.printDocument(rgb_page);
         EXPECT_TRUE(out.printed) << out.messages;
     }
 }
 
-TEST_F(HpLfpServer, papersOfAnotherModelDontReplaceThoseOfTheSetups)
+TEST_F(HpLfpServer, papersOfAnotherModelDontReplaceThoseOfTheSetupsAndItsPagesAreNotPrintedInSilence)
 {
     const SHORTPAUSES pauses(10);
+    printer.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
     start();
     const ADDEDPRINTER added(server, "drv-hp-z9-contone", {.address = printer.address});
     ASSERT_TRUE(added.added()) << added.said;
     const fs::path models = server.root / "lib/media/hp", papers = papersOf(printer);
     ASSERT_TRUE(waitUntil([&] { return fs::exists(papers); }));
-    const std::string before = contentOf(papers);
+    const std::string before = contentOf(papers),
+                      warning = "The printer " + added.name + " says that it is the model HP DesignJet T1700, ";
+    EXPECT_THAT(added.printDocument(rgb_page).messages, testing::Not(HasSubstr("If it was exchanged")));
 
     // The printer is exchanged.
     for (const char* const answer : {"sampleMediaInformation.xml", "samplePrinterConfiguration.xml"})
@@ -228,6 +233,7 @@ TEST_F(HpLfpServer, papersOfAnotherModelDontReplaceThoseOfTheSetups)
     ASSERT_TRUE(waitUntil([&] { return polls() > polls_before + 2; }));
     EXPECT_EQ(contentOf(papers), before);
     EXPECT_THAT(server.log(), HasSubstr("The printer is an HP DesignJet T1700, but its media set-up is for an HP"));
+    EXPECT_THAT(added.printDocument(rgb_page).messages, HasSubstr(warning));
 }
 
 TEST_F(HpLfpServer, aSetupThatWasStoredBeforeItsPapersCamePrintsOnceTheyAreThere)

@@ -6,7 +6,10 @@
 #include "plugins/drivers/common/printers.h"
 #include "plugins/drivers/hp/raster/common/config.h"
 
+#include "kxlib/plugins/model_names.h"
+#include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
+#include "kxlib/store/store.h"
 #include "libs/libkx_hp/monitor.h"
 #include "libs/libkx_hp/options.h"
 #include "libs/libkx_hp/supplied_media.h"
@@ -83,12 +86,30 @@ const PRINTERMODEL* modelOfPrinter(int printer_id)
     return found;
 }
 
+// The papers of a printer that was exchanged for another model aren't those of the set-up's model.
+bool isAnotherModel(int printer_id, const std::string& told)
+{
+    std::optional<USERGUI> options;
+    extractPrinterConfigFromPrinterid(printer_id, [&](KXKEYTO<TYPE_USERGUI> key) {
+        options = KXGetDBFileUsingKey(key);
+        return 0;
+    });
+    const OUTPUTDRIVERINFO driver = describe();
+    const DRIVERMODEL* const other = options ? otherModelThanChosen(told, driver, *options, kxdrivers.infos) : nullptr;
+    if (!other) return false;
+    KXLOG(LOG_LEVEL_ERROR, "The printer is an %s, but its media set-up is for an %s", other->name.c_str(),
+          chosenModel(driver, *options).c_str());
+    return true;
+}
+
 // A new printer gets its media set-up after its monitor, so the monitor asks for the model when it needs it.
 std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)
 {
-    return hpStatusMonitorCreate(printer_id, callback, [printer_id] {
+    return hpStatusMonitorCreate(printer_id, callback, [printer_id](const std::string& told) {
         const PRINTERMODEL* const printer = model.unilib ? modelOfPrinter(printer_id) : nullptr;
-        return std::string(printer && printer->unilib ? printer->library_name : "");
+        std::optional<std::string> name(printer && printer->unilib ? printer->library_name : "");
+        if (!name->empty() && isAnotherModel(printer_id, told)) name.reset();
+        return name;
     });
 }
 

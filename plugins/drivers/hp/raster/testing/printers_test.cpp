@@ -36,6 +36,18 @@ protected:
         server.start();
     }
 
+    // The one paper that printers list from now on.
+    void listOnly(const std::string& paper)
+    {
+        kit.set("unilib",
+                R"({"media": "<PrinterInfo><PrintModes><PrintMode type='Standard'><MediaTypeId uniqueId='77'>)" +
+                    paper +
+                    R"(</MediaTypeId><PrinterResolution>300</PrinterResolution><ValidRasterFormatIds>11)"
+                    R"(</ValidRasterFormatIds></PrintMode></PrintModes><RasterFormats><RasterFormat id='11'>)"
+                    R"(<Plane layout='RRRRRRRRGGGGGGGGBBBBBBBB' hres='300' vres='300'/></RasterFormat>)"
+                    R"(</RasterFormats></PrinterInfo>"})");
+    }
+
     // What a command says of `input`, which it gets as its standard input. It must succeed.
     std::string filter(const std::string& command, const std::string& input) const
     {
@@ -285,9 +297,7 @@ TEST_F(HpPrinters, withoutTheKitAJobFailsWithItsName)
 
 TEST_F(HpPrinters, papersThatThePrinterSuppliedSurviveARestart)
 {
-    kit.set("unilib", R"({"media": "<PrinterInfo><PrintModes><PrintMode type='Standard'><MediaTypeId uniqueId='77'>)"
-                      R"(Canvas</MediaTypeId><PrinterResolution>300</PrinterResolution></PrintMode></PrintModes>)"
-                      R"(</PrinterInfo>"})");
+    listOnly("Canvas");
     const SHORTPAUSES pauses;
     NETWORK network;
     SCRIPTEDPRINTER host(network);
@@ -304,6 +314,33 @@ TEST_F(HpPrinters, papersThatThePrinterSuppliedSurviveARestart)
     EXPECT_THAT(papers(), HasSubstr("Canvas"));
     server.client("settings media " + printer.name + " 'Margins=Small'");
     EXPECT_THAT(papers(), HasSubstr("Canvas"));
+}
+
+TEST_F(HpPrinters, papersOfAnotherModelAreNotThoseOfTheSetupAndItsPagesAreNotPrintedInSilence)
+{
+    listOnly("Canvas");
+    const SHORTPAUSES pauses;
+    NETWORK network;
+    SCRIPTEDPRINTER host(network);
+    std::atomic<const char*> product = "HP Designjet Z6800";
+    host.onHttp(80, [&](const HTTPREQUEST&) {
+        return httpAnswer("<Serviceability><Current_Printer_Configuration><Product_Name>" + std::string(product) +
+                          "</Product_Name></Current_Printer_Configuration></Serviceability>");
+    });
+    host.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+    start();
+    const ADDEDPRINTER printer(server, "drv-hp-z6800-contone",
+                               {.colours = "rgb",
+                                .options = {"Printer model=HP Designjet Z6800", "Paper type=Canvas"},
+                                .resolution = "300",
+                                .address = host.address});
+    EXPECT_THAT(printer.printDocument(strip).messages, testing::Not(HasSubstr("If it was exchanged"))) << printer.said;
+
+    listOnly("Vellum");
+    product = "HP Designjet Z5600";
+    EXPECT_TRUE(waitUntil([&] { return server.log().find("but its media set-up is for an HP") != std::string::npos; }));
+    EXPECT_THAT(server.client("settings media " + printer.name), testing::Not(HasSubstr("Vellum")));
+    EXPECT_THAT(printer.printDocument(strip).messages, HasSubstr("its paper \"Canvas\". If it was exchanged"));
 }
 
 // Two printers of one model have different papers, and one of them later lists none.

@@ -1,4 +1,4 @@
-#include "programs/kxclient/model_names.h"
+#include "kxlib/plugins/model_names.h"
 
 #include <algorithm>
 #include <cctype>
@@ -136,6 +136,28 @@ bool isSameButForWidth(const std::string& a, const std::string& b)
         return text;
     };
     return withoutWidth(a) == withoutWidth(b);
+}
+
+std::string chosenModel(const OUTPUTDRIVERINFO& driver, const USERGUI& options)
+{
+    const auto option = std::ranges::find_if(options.gadgets, [&](const USERGUIGADGET& gadget) {
+        return driver.model_option >= 0 && gadget.id == static_cast<unsigned>(driver.model_option);
+    });
+    if (option == options.gadgets.end()) return driver.models.size() == 1 ? driver.models[0].name : "";
+    const auto model = std::ranges::find(driver.models, option->value, &DRIVERMODEL::choice);
+    return model == driver.models.end() ? "" : model->name;
+}
+
+const DRIVERMODEL* otherModelThanChosen(const std::string& told, const OUTPUTDRIVERINFO& driver, const USERGUI& options,
+                                        const std::vector<OUTPUTDRIVERINFO>& drivers)
+{
+    const std::string chosen = chosenModel(driver, options);
+    const std::vector<DRIVEROFMODEL> found = modelsNamed(drivers, told);
+    const auto isChosen = [&](const DRIVEROFMODEL& each) { return isSameButForWidth(each.model->name, chosen); };
+    if (chosen.empty() || found.empty() || std::ranges::any_of(found, isChosen)) return nullptr;
+    const auto own =
+        std::ranges::find(found, driver.file_name, [](const auto& each) { return each.driver->file_name; });
+    return own == found.end() ? found[0].model : own->model;
 }
 
 std::vector<std::string> namesLike(const std::vector<OUTPUTDRIVERINFO>& drivers, const std::string& typed)

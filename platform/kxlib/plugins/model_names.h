@@ -2,6 +2,7 @@
 // Finds printers' drivers by the names that stand on the machines.
 
 #include "kxlib/plugins/plugin_info.h"
+#include "kxlib/usergui/usergui.h"
 
 #include <string>
 #include <vector>
@@ -20,6 +21,14 @@ std::vector<DRIVEROFMODEL> modelsNamed(const std::vector<OUTPUTDRIVERINFO>& driv
 
 // Whether they name one model, but for its width.
 bool isSameButForWidth(const std::string& a, const std::string& b);
+
+// The model that the options of a set-up choose; empty if that can't be told.
+std::string chosenModel(const OUTPUTDRIVERINFO& driver, const USERGUI& options);
+
+// The model that a printer says it is, if a driver knows it and it differs from the set-up's by more than its width;
+// else null, as printers don't always call themselves by the name that stands on them.
+const DRIVERMODEL* otherModelThanChosen(const std::string& told, const OUTPUTDRIVERINFO& driver, const USERGUI& options,
+                                        const std::vector<OUTPUTDRIVERINFO>& drivers);
 
 // The names that are most like one that no model has; none if it is like nothing.
 std::vector<std::string> namesLike(const std::vector<OUTPUTDRIVERINFO>& drivers, const std::string& typed);
