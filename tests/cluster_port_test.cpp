@@ -329,7 +329,8 @@ TEST(ClusterPort, neitherPrintersNorNodesBringCodeIn)
     std::string climbing;
     for (int i = 0; i < 20; ++i) climbing += "../";
     climbing += module.relative_path();
-    change<TYPE_PRINTER>(server, [&](PRINTER& printer) { printer.driver_file_name = climbing; });
+    EXPECT_THROW(change<TYPE_PRINTER>(server, [&](PRINTER& printer) { printer.driver_file_name = climbing; }),
+                 SERVERERROR);
     print(server, document({magenta_bar}));
 
     FALSENODE node(listener);

@@ -175,7 +175,8 @@ TEST(Cluster, aPageGoesToThePrinterThatANodeRendersItFor)
         return !jobs.empty() && jobs[0].status == JOBSTATUS_ACTIVE && jobs[0].percent > 0;
     }));
     const KXKEY_ELEMENT other = add<TYPE_PRINTER>(
-        master, "Other", {.flags = PRINTER_ENABLED, .driver_file_name = "drv-hp-dj790.so"});  // it delivers nowhere
+        master, "Other",
+        {.flags = PRINTER_ENABLED, .driver_file_name = "vez-adevi-va-r9000.so"});  // it delivers nowhere
     change<TYPE_PAGESETUP>(master, [&](PAGESETUP& pagesetup) { pagesetup.printer_key = other; });
     EXPECT_FALSE(jobsIn(master, QUEUE_RENDER).empty()) << "the node was faster";
     EXPECT_TRUE(takePrints(master) == printedAlone(page));

@@ -391,20 +391,18 @@ TEST(Strangers, noHotFolderTakesTheFilesOfOthers)
     std::filesystem::create_directories(shop.root / "drop/Queue/below");
     std::filesystem::create_directories(shop.root / "prints");
     std::filesystem::create_directory_symlink(shop.root / "drop", shop.root / "prints/link");
-    const char* const folders[] = {"drop",        "prints", "lib/logos", "drop/Queue", "drop/Queue/below",
-                                   "prints/link", "drop/"};
-    for (const char* const folder : folders) {
-        const std::string name = std::string("Thief of ") + folder;
-        shop.add<TYPE_PAGESETUP>(name, [&] {
-            PAGESETUP pagesetup = shop.get<TYPE_PAGESETUP>("Model");
-            pagesetup.options2 = INPUT_DROP_FOLDER1;
-            pagesetup.drop_folder = folder;
-            return pagesetup;
-        }());
-        EXPECT_TRUE(waitUntil([&] { return shop.log().find(name + " can't have") != std::string::npos; }, 30s)) << name;
-    }
     PAGESETUP chosen = shop.get<TYPE_PAGESETUP>("Model");
     chosen.options2 = INPUT_DROP_FOLDER1;
+    for (const char* const folder : {"drop/Queue", "drop/Queue/below"}) {
+        chosen.drop_folder = folder;
+        EXPECT_THROW(shop.add<TYPE_PAGESETUP>("Thief", chosen), SERVERERROR) << folder;
+    }
+    for (const char* const folder : {"drop", "drop/", "prints", "prints/link", "lib/logos"}) {
+        const std::string name = std::string("Thief of ") + folder;
+        chosen.drop_folder = folder;
+        shop.add<TYPE_PAGESETUP>(name, chosen);
+        EXPECT_TRUE(waitUntil([&] { return shop.log().find(name + " can't have") != std::string::npos; }, 30s)) << name;
+    }
     chosen.drop_folder = "drop/chosen";
     const std::filesystem::path shares = shop.root / "lib/smb.conf";  // each restart of the inputs ends by writing it
     EXPECT_TRUE(waitUntil([&] { return std::filesystem::remove(shares); }));

@@ -107,7 +107,7 @@ TEST_F(Window, startsRestartsAndStopsTheServerInEachMode)
         const int before = daemonProcess();
         action(option).trigger();
         action("Restart server").trigger();
-        EXPECT_TRUE(runUntil([&] { return ::kill(before, 0) != 0 && serves(); }));
+        EXPECT_TRUE(runUntil([&] { return daemonProcess() > 0 && daemonProcess() != before && serves(); }));
         return contentOf("/proc/" + std::to_string(daemonProcess()) + "/cmdline");
     };
     EXPECT_THAT(restartWith("Start in safe mode"), HasSubstr("-safe"));
