@@ -24,7 +24,7 @@ struct ENGINE {
 const ENGINE reference{"driver_escp2", "drv-epson-sc-p9500"};
 const ENGINE engines[] = {
     {"driver_escp2_white",  "drv-epson-sc-s80600", "--set 'Inks to use=Colour + White' --set 'White / Metallic generation=Automatic (clear media)'"},
-    {"driver_escpr",        "drv-epson-wf-r8590"},
+    {"driver_escpr",        "drv-epson-wf-r8590", "--set 'Sheet size=User defined' --set 'Sheet width for user defined page sizes=610' --set 'Sheet height for user defined page sizes=915'"},
     {"driver_htm2",         "drv-epson-sc-r5000-htm"},
     {"driver_emodule",      "drv-epson-sc-p9500-htm"},
     {"driver_ivec",         "drv-canon-pro4000"},
