@@ -429,24 +429,24 @@ void ITEMSTORE::refresh()
 
 std::shared_ptr<const PACKETITEM> ITEMSTORE::fetch(int id)
 {
-    std::vector<std::uint8_t> bytes;
-    unsigned storage_class = 0;
-    std::uint64_t version = 0;
+    const std::lock_guard lock(database_);
     {
-        const std::lock_guard lock(database_);
-        if (!sql_ || !sql_->record.with(id).row()) return nullptr;
-        storage_class = static_cast<unsigned>(sql_->record.number(0));
-        version = static_cast<std::uint64_t>(sql_->record.number(1));
-        const auto record = sql_->record.bytes(2);
-        bytes.assign(record.begin(), record.end());
-        sql_->record.reset();
+        const std::shared_lock index_lock(index_lock_);
+        const ROW* const row = index_.row(id);
+        if (row && row->item) return row->item;  // another thread has read it meanwhile: a large record is there once
     }
-    auto read = MakeItemFromPacketData(storage_class, bytes);
+    if (!sql_ || !sql_->record.with(id).row()) return nullptr;
+    const auto storage_class = static_cast<unsigned>(sql_->record.number(0));
+    const auto version = static_cast<std::uint64_t>(sql_->record.number(1));
+    const auto record = sql_->record.bytes(2);
+    const std::size_t size = record.size();
+    auto read = MakeItemFromPacketData(storage_class, record);
+    sql_->record.reset();
     if (!read) return nullptr;
     const auto item = std::make_shared<const PACKETITEM>(std::move(*read));
-    const std::unique_lock lock(index_lock_);
+    const std::unique_lock index_lock(index_lock_);
     const auto row = index_.rows.find(id);
-    if (row != index_.rows.end() && row->second.info.version == version) remember(row->second, item, bytes.size());
+    if (row != index_.rows.end() && row->second.info.version == version) remember(row->second, item, size);
     return item;
 }
 
