@@ -1,4 +1,5 @@
-// A server that leaves all work to render nodes on this machine, each bound to two cores. All files lie in memory.
+// A server that leaves all work to render nodes on this machine, each bound to one core, so that on eight cores four
+// nodes leave the server some of its own, as it has elsewhere. All files lie in memory.
 #include "benchmarks/bench.h"
 #include "benchmarks/server.h"
 #include "kxlib/items/job.h"
@@ -14,7 +15,7 @@ using CLOCK = std::chrono::steady_clock;
 
 namespace {
 
-constexpr unsigned first_port = 25800, cores_of_a_node = 2;
+constexpr unsigned first_port = 25800;
 
 unsigned portOfNode(unsigned index) { return first_port + 10 * (index + 1); }
 
@@ -34,7 +35,7 @@ std::string items(unsigned nodes)
     std::string list = R"({"host": "localhost", "node_flags": 31})";
     for (unsigned i = 0; i < nodes; ++i)
         list +=
-            R"(, {"product": "Kelvaro Orvane Cluster Node", "host": "127.0.0.1", "cpus": 2, "image_limit": 2, "render_limit": 2, "node_flags": 7, "port": )" +
+            R"(, {"product": "Kelvaro Orvane Cluster Node", "host": "127.0.0.1", "cpus": 1, "image_limit": 2, "render_limit": 2, "node_flags": 7, "port": )" +
             std::to_string(portOfNode(i) + 3) + "}";
     return R"([
       {"class": "OEMINFO", "name": "Product", "item": {"maker": "Kelvaro", "product": "Kelvaro Orvane", "product_key": "orvane", "product_line": "Orvane"}},
@@ -67,12 +68,9 @@ public:
         fs::create_directories(root / "etc");
         std::ofstream(root / "etc/kx.conf") << "port = " << portOfNode(index) << '\n';
         const std::vector<unsigned> cores = usableCores();
-        const auto core = [&](unsigned i) {
-            return std::to_string(cores[(index * cores_of_a_node + i) % cores.size()]);
-        };
+        const std::string core = std::to_string(cores[index % cores.size()]);
         const char* const command = R"(exec setpriv --pdeathsig TERM taskset -c $0 "$1" 2>/dev/null)";
-        process_ =
-            KXCHILD::start({.path = "sh", .arguments = {"-c", command, core(0) + ',' + core(1), root / "bin/ovslave"}});
+        process_ = KXCHILD::start({.path = "sh", .arguments = {"-c", command, core, root / "bin/ovslave"}});
         waitUntil("a node", [&] { return KX_getProductInfo("127.0.0.1", portOfNode(index) + 3, 1s).has_value(); });
     }
     ~NODE()
@@ -203,7 +201,7 @@ int main(int argc, char** argv)
     const BENCH bench(argc, argv);
     try {
         if (bench.wanted("cluster_nodes_four_vs_one") || bench.wanted("cluster_nodes_one")) {
-            const std::string of = " (page.pdf, 43 % white, 360 dpi; nodes of two cores on a machine of " +
+            const std::string of = " (page.pdf, 43 % white, 360 dpi; nodes of one core on a machine of " +
                                    std::to_string(usableCores().size()) + ")";
             const double one = pagesAMinute(1), four = pagesAMinute(4);
             bench.figure("cluster_nodes_one", one, "pages/min" + of);
