@@ -236,6 +236,7 @@ SETTINGWISH assignSetting(USERGUI& gui, const std::string& assignment)
     if (equals == std::string::npos) throw USAGEERROR("\"" + assignment + "\" lacks a \"=\"");
     const std::string label = assignment.substr(0, equals);
     const std::vector<USERSETTING> all = settingsIn(gui);
+    if (all.empty()) throw SERVERERROR("It has no settings of its own");
     const auto setting = findChoice(all, label, &USERSETTING::label);
     if (setting == all.end())
         throw SERVERERROR("There is no setting \"" + label + "\"; there are " +
