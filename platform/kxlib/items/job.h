@@ -107,8 +107,10 @@ enum : unsigned {  // RIPJOBPAGE::flags
     PAGEFLAG_MULTI_ENTRY = 0x400,
     PAGEFLAG_MARKED = 0x100000,  // its input filter has INPUTFILTER_MARKS_PAGES
     PAGEFLAG_ICC_EMBEDDED = 0x200000,
-    PAGEFLAG_ICC_USED = 0x400000,            // the embedded profile was used; icc_profile_name names it
-    PAGEFLAG_MEASURED_BY_PRINTER = 0x800000  // calibration strip that the printer measures
+    PAGEFLAG_ICC_USED = 0x400000,             // the embedded profile was used; icc_profile_name names it
+    PAGEFLAG_MEASURED_BY_PRINTER = 0x800000,  // calibration strip that the printer measures
+    PAGEFLAG_MIRRORED = 0x1000000,            // of an imaged page: its raster is mirrored already,
+    PAGEFLAG_NEGATIVE = 0x2000000             // or inverted
 };
 struct RIPJOBPAGE {
     int x_position = 0, y_position = 0;  // pixels on the sheet
@@ -198,11 +200,13 @@ struct KXJOB {
     std::string driver_file_name;  // of the driver that makes its print data; chosen with the printer
     std::string waits_for;         // what a waiting job lacks, for people to read; empty: it waits for its turn
     unsigned document = 0;         // number of the job that brought the document, which its pages and sheets share
+    std::string sender;            // address of the machine that sent the document; empty: it comes from this one
+    std::string user;              // by his login there, or as his program says
     KX_FIELDS(KXJOB, ownership, name, id, type, status, queue, percent, submit_time, receive_time, process_time,
               done_time, pagesetup_key, inputfilter_key, size, source, imaged_preview, input_pages, output_pages,
               copies, autodetect_error, sub_entries, flags, pagesetup, node_name, log, origin_key, origin_id,
               image_time, render_time, print_time, publication_name, rendered_preview, media_key, media,
               publication_hash, draxel_frame, inputfilter_file_name, jobticket_key, jobticket, copies_printed, flags2,
               section_name, comment, colour_adjustment_key, printer_id, document_name, document_page, driver_file_name,
-              waits_for, document)
+              waits_for, document, sender, user)
 };

@@ -46,8 +46,9 @@ struct USERGUIGADGET {  // type 25
     int minimum = 0, maximum = 0, step = 0;  // minimum = maximum = 0: no limits, below too
     double float_minimum = 0, float_maximum = 0, float_step = 0;
     USERGUIDISPLAY display = UGD_NONE;
+    std::string choice_id;  // of the chosen row, where rows come and go; text_value has its name then
     KX_FIELDS(USERGUIGADGET, kind, id, flags, position, label, unit, choices, value, float_value, text_value, minimum,
-              maximum, step, float_minimum, float_maximum, float_step, display)
+              maximum, step, float_minimum, float_maximum, float_step, display, choice_id)
 };
 struct USERGUI {        // type 26, stored: the settings of any plug-in
     std::string title;  // "%s options"
