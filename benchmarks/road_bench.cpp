@@ -45,24 +45,25 @@ struct ROAD {
     std::string name;
     const char *input, *arguments;
     std::size_t pages;
-    bool tiff;
+    const char* picture = nullptr;  // the options with which Ghostscript makes one picture of the page first
+    bool tiff = false;              // it can't read that itself, so it draws the page
 };
 
 // Each road has a server of its own, whose memory no other has used.
 void measure(const BENCH& bench, const ROAD& road)
 {
     SERVER server;
-    const std::string pdf = server.root / "page.pdf", tiff = server.root / "page.tif", bits = server.root / "o.bit";
+    const std::string pdf = server.root / "page.pdf", bits = server.root / "o.bit";
     const std::string ghostscript = "TMPDIR=" + server.root.string() + " gs -q -dNOPAUSE -dBATCH -r360 ";
     SERVER::run(fs::path(KX_TREE).parent_path().string() + "/bench/make_page " + pdf + ' ' + road.arguments);
-    if (road.tiff) SERVER::run(ghostscript + "-sDEVICE=tiff24nc -o " + tiff + ' ' + pdf);
-    const std::string& file = road.tiff ? tiff : pdf;
+    const std::string file = road.picture ? (server.root / "picture").string() : pdf;
+    if (road.picture) SERVER::run(ghostscript + road.picture + " -o " + file + ' ' + pdf);
     std::vector<double> ours, theirs;
     for (int i = 0; i < (road.pages > 1 ? 3 : 5); ++i) {
         theirs.push_back(BENCH::seconds(
             [&] {
                 SERVER::run(ghostscript + "-sDEVICE=bitcmyk -dBandHeight=256 -dNumRenderingThreads=8 -o " + bits + ' ' +
-                            pdf);
+                            (road.tiff ? pdf : file));
             },
             1));
         ours.push_back(server.print(file, road.pages));
@@ -128,10 +129,14 @@ int main(int argc, char** argv)
 {
     const BENCH bench(argc, argv);
     const ROAD roads[] = {
-        {"road_pdf", "page.pdf, 43 % white", "1", 1, false},
-        {"road_pdf_full", "page.pdf without white", "1 full", 1, false},
-        {"road_pdf4", "page.pdf, four pages", "4", 4, false},
-        {"road_tiff", "page.tif, 43 % white", "1", 1, true},
+        {"road_pdf", "page.pdf, 43 % white", "1", 1},
+        {"road_pdf_full", "page.pdf without white", "1 full", 1},
+        {"road_pdf4", "page.pdf, four pages", "4", 4},
+        {"road_tiff", "page.tif, 43 % white", "1", 1, "-sDEVICE=tiff24nc", true},
+        {"road_poster", "a PDF of one picture with 300 dpi, packed without loss", "1 full", 1,
+         "-r300 -sDEVICE=pdfimage24 -sCompression=Flate"},
+        {"road_poster_jpeg", "a PDF of one picture with 300 dpi, as JPEG", "1 full", 1,
+         "-r300 -sDEVICE=pdfimage24 -sCompression=JPEG -dJPEGQ=92"},
     };
     try {
         for (const ROAD& road : roads)
