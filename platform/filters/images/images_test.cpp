@@ -3,6 +3,7 @@
 #include "filters/common/filter_test.h"
 
 #include "kxlib/colour/lists.h"
+#include "kxlib/log/step.h"
 #include "tests/support/jpeg.h"
 
 #include <cstring>
@@ -732,9 +733,21 @@ TEST_F(ImageFilter, goesOnBehindAPictureThatItCannotRead)
     job.flags2 = JOB2_PAGE_RANGE;
     job.input_pages = {RIPJOBPAGE{.page_number = 2 << 16 | 0xFFFF}};
     std::vector<DRAWN> pages;
-    ASSERT_EQ(draw(contentOf(path), pages), 1);
+    std::string torn = contentOf(path);
+    ASSERT_EQ(draw(torn, pages), 1);
     ASSERT_EQ(pages.size(), 1u);
     EXPECT_EQ(pages[0].at(0, 0), (PIXEL{{77}}));
+
+    // When it names a place where there is none, the document ends: asked for further ones, it would fail for ever.
+    TIFF* const whole = TIFFOpen(this->file.c_str(), "r");
+    TIFFReadDirectory(whole);
+    const auto place = static_cast<std::uint32_t>(TIFFCurrentDirOffset(whole)), nowhere = 0x7FFFFFF0u;
+    TIFFClose(whole);
+    const std::string_view named(reinterpret_cast<const char*>(&place), sizeof place);
+    torn.replace(torn.find(named), sizeof place, reinterpret_cast<const char*>(&nowhere), sizeof nowhere);
+    const KXSTEPLOG log(4100);
+    EXPECT_LT(draw(torn, pages), 0);
+    EXPECT_EQ(log.cause(), FAILURE_OF_DOCUMENT) << errorsOfJob(4100);
 }
 
 TEST_F(ImageFilter, drawsAPageThatIsTurnedLaterAtTheOtherResolution)

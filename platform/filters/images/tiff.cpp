@@ -4,6 +4,7 @@
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
+#include "kxlib/log/step.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/threads/parallel.h"
@@ -265,6 +266,7 @@ public:
             if (begun_ && TIFFLastDirectory(file)) return 1;
             if (begun_ && !TIFFReadDirectory(file)) {
                 KXLOG(LOG_LEVEL_ERROR, "The file names a further picture, which can't be read");
+                KXNoteFailureCause(FAILURE_OF_DOCUMENT);  // nobody finds those behind it
                 return -1;
             }
             begun_ = true;

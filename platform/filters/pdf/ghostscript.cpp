@@ -432,6 +432,8 @@ void GHOSTSCRIPT::logMessages(unsigned page)
 int GHOSTSCRIPT::pageFailed()
 {
     logMessages(page_);
+    // PostScript names no pages. Drawn from a later one on, it would count the damage there again.
+    if (drawing_.postscript) KXNoteFailureCause(FAILURE_OF_DOCUMENT);
     KXLOG(LOG_LEVEL_ERROR, "Page %u can't be drawn", page_);
     return -1;
 }

@@ -135,48 +135,32 @@ RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOB
     return DONE;
 }
 
-// The pages that have failed since the last one that was imaged. Of a file that can't be read, one job fails: the first
-// one stands in its queue for all that follows, until a later page shows that the document goes on.
-using FAILEDPAGES = std::vector<KXJOB>;
-
-// `job` becomes that of the page behind the failed one. False: the document ends there.
-bool passOver(KXJOB& job, FAILEDPAGES& failed, KXSTEPLOG& log)
+// The page stays as a failed job of its own, and a release images it alone. `job` becomes that of the page behind it;
+// if there is none, the filter says so. False: the fault isn't the page's, so the next one has to wait for it, too.
+bool passOver(KXJOB& job, const JOBSLOT& slot, KXSTEPLOG& log)
 {
-    constexpr std::size_t most_in_a_row = 5;
     // What fails on a node is tried once more by its master.
     if (isForOnePage(job) || log.cause() != FAILURE_OF_ITS_OWN || render_slave || KXJobLacksPrinter(job)) return false;
     KXLOG(LOG_LEVEL_ERROR, job.queue == QUEUE_ASSET ? "Job %s failed to generate asset" : "Job %s failed to image",
           job.name.c_str());
     takeErrors(job, log);
     cleanupImageJobPages(job);
-    failed.push_back(job);
-    if (failed.size() == most_in_a_row) return false;
-    job = jobOfNextPage(job, newJobId());
+    KXJOB next = jobOfNextPage(job, newJobId()), failed = job;
+    failed.status = JOBSTATUS_FAILED;
+    failed.percent = 0;
+    failed.document_page = std::max(1u, job.document_page);
+    if (const unsigned number = firstPageNumber(job) + failed.document_page - 1; number > 1)
+        failed.name = nameOfPage(job.document_name, number);
+    failed.document_name.clear();
+    if (KXJobsChange({{.id = job.id, .edit = [&](KXJOB& queued) { queued = failed; }}}, {next})) return false;
+    if (slot.page_failed) slot.page_failed(failed);
+    job = std::move(next);
     log.goOnWith(job.id);
     return true;
 }
 
-// A later page is imaged. From here on each of them is a failed job of its own, and a release images that page alone.
-int leaveBehind(FAILEDPAGES& failed, const KXJOB& imaged, const JOBSLOT& slot)
-{
-    if (failed.empty()) return 0;
-    for (KXJOB& page : failed) {
-        page.status = JOBSTATUS_FAILED;
-        page.document_page = std::max(1u, page.document_page);
-        page.name = nameOfPage(page.document_name, firstPageNumber(page) + page.document_page - 1);
-        page.document_name.clear();
-    }
-    const KXJOB& first = failed.front();
-    std::vector<KXJOB> further(failed.begin() + 1, failed.end());
-    further.push_back(imaged);
-    if (KXJobsChange({{.id = first.id, .edit = [&](KXJOB& queued) { queued = first; }}}, std::move(further))) return -1;
-    if (slot.page_failed) std::ranges::for_each(failed, slot.page_failed);
-    failed.clear();
-    return 0;
-}
-
 // Images the document from that page on, as long as no page fails.
-RESULT imagePages(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log, PAGESETUP pagesetup, FAILEDPAGES& failed)
+RESULT imagePages(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log, PAGESETUP pagesetup)
 {
     const bool asset = job.queue == QUEUE_ASSET;
     RENDERPIPELINE pipeline(asset ? asset_pipeline : imaging_pipeline, job, pagesetup, slot.abort_flag);
@@ -197,7 +181,7 @@ RESULT imagePages(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log, PAGESETUP pagesetup
         std::optional<KXJOB> next;
         if (!one_page) next = jobOfNextPage(job, newJobId());
         const std::string elapsed = ElapsedTime(std::time(nullptr) - job.submit_time);
-        if (leaveBehind(failed, job, slot) || moveOn(job, next)) {
+        if (moveOn(job, next)) {
             KXLOG(LOG_LEVEL_ERROR, "Cannot add job %s to queue", next ? next->name.c_str() : job.name.c_str());
             return FAILED;
         }
@@ -216,20 +200,10 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log)
     beginJobStep(job, *pagesetup);
     if (job.document_name.empty() && job.document_page == 0) job.document_name = job.name;
 
-    FAILEDPAGES failed;
     RESULT result;
-    do result = guarded(FAILED, [&] { return imagePages(job, slot, log, *pagesetup, failed); });
-    while (result == FAILED && passOver(job, failed, log));
-    if (failed.empty()) return result;
-
-    const KXFAILURECAUSE cause = log.cause();  // one that lies elsewhere lets all of them be tried again
-    cleanupImageJobPages(job);
-    job = failed.front();
-    log.goOnWith(job.id, job.log);
-    KXNoteFailureCause(cause);
-    if (result == FAILED && (cause == FAILURE_OF_ITS_OWN || cause == FAILURE_OF_DOCUMENT))
-        KXLOG(LOG_LEVEL_ERROR, "The pages after it can't be imaged either");
-    return result == NO_PAGE ? FAILED : result;
+    do result = guarded(FAILED, [&] { return imagePages(job, slot, log, *pagesetup); });
+    while (result == FAILED && passOver(job, slot, log));
+    return result;
 }
 
 }  // namespace

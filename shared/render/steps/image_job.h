@@ -11,6 +11,7 @@ void endDocument(KXJOB job);
 
 // `job` is the caller's working copy of an active job of either queue. It becomes each page's job in turn, and so does
 // the log: name, id and pages change, and each page's job moves on as soon as it is imaged. A page that fails stays as
-// a failed job of its own, and the document goes on with the next one. The slot's abort flag ends the step. 0: imaged,
-// cancelled or stopped. -1: the job `job.id`, which is still active, can't be imaged, nor can the pages after it.
+// a failed job of its own, and the document goes on with the next one. The slot's abort flag ends the step. 0: the
+// document has ended, was cancelled or was stopped. -1: the job `job.id`, which is still active, can't be imaged, and
+// stands for the pages after it.
 int ImageJob(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log);

@@ -210,8 +210,9 @@ TEST_F(Steps, pagesAreReadAsTheSetupAsks)
         asked.options1 |= c.options1;
         KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], asked);
         KXJOB job = document(c.name, c.page);
-        ASSERT_EQ(image(job) == 0, c.width > 0) << c.name;
+        ASSERT_EQ(image(job), 0) << c.name;
         if (!c.width) {
+            EXPECT_EQ(KXJobFindByJobIDReadonly(job.id)->status, JOBSTATUS_FAILED) << c.name;
             const auto messages = GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, job.id);
             ASSERT_FALSE(messages.empty()) << c.name;
             EXPECT_EQ(messages.front().text, c.message);
@@ -428,12 +429,10 @@ TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)
         {"bad second page", "50 40\n50 40 nopage\n", ""},
     };
     for (const auto& c : imaging) {
-        KXJOB job = document(c.name, c.pages);
-        slot.abort_flag = 0;
-        EXPECT_LT(imageInSlot(job), 0) << c.name;
-        const auto failed = KXJobFindByJobIDReadonly(job.id);
-        ASSERT_TRUE(failed) << c.name;
-        EXPECT_EQ(failed->status, JOBSTATUS_FAILED) << c.name;
+        image(document(c.name, c.pages));
+        ASSERT_FALSE(KXJobGetFailedJobs().empty()) << c.name;
+        const auto failed = KXJobGetFailedJobs().back();
+        EXPECT_TRUE(failed->name.starts_with(c.name)) << failed->name;
         EXPECT_TRUE(failed->output_pages.empty()) << c.name;
         EXPECT_TRUE(std::filesystem::exists(failed->input_pages.at(0).received_files.at(0).path)) << c.name;
         if (*c.message) {
@@ -456,8 +455,8 @@ TEST_F(Steps, failuresLeaveTheJobWithItsMessagesAndNoFiles)
     EXPECT_EQ(printFiles().size(), 10u) << "imaged pages and their thumbnails alone";
 }
 
-// When its file is mended, a release images a page that was left alone, or goes on where the document ended.
-TEST_F(Steps, aDocumentGoesOnBehindAPageThatFails)
+// Only the end of its file ends it. When that is mended, a release images the page alone.
+TEST_F(Steps, aDocumentGoesOnBehindPagesThatFail)
 {
     const std::string good = "50 40\n", bad = "50 40 nopage\n", torn = "50 40 broken=20\n";
     const struct {
@@ -465,31 +464,25 @@ TEST_F(Steps, aDocumentGoesOnBehindAPageThatFails)
         std::vector<std::string> pages;
         LIST imaged, failed, released;
     } cases[] = {
-        {"a", {bad, good}, {"a page 2 1"}, {"a page 1 3"}, {"a page 1 1"}},
-        {"b", {good, torn, good}, {"b 1", "b page 3 1"}, {"b page 2 3"}, {"b page 2 1"}},
-        {"c", {bad, torn, good}, {"c page 3 1"}, {"c page 1 3", "c page 2 3"}, {"c page 1 1", "c page 2 1"}},
+        {"first", {bad, good}, {"first page 2 1"}, {"first 3"}, {"first 1"}},
+        {"middle", {good, torn, good}, {"middle 1", "middle page 3 1"}, {"middle page 2 3"}, {"middle page 2 1"}},
         {"last", {good, bad}, {"last 1"}, {"last page 2 3"}, {"last page 2 1"}},
-        {"all", {bad, bad, bad}, {}, {"all 3"}, {"all 1", "all page 2 1", "all page 3 1"}},
-        {"rest",
-         {good, bad, bad, bad, bad, bad, good},
-         {"rest 1"},
-         {"rest page 2 3"},
-         {"rest page 2 1", "rest page 3 1", "rest page 4 1", "rest page 5 1", "rest page 6 1", "rest page 7 1"}},
+        {"single", {torn}, {}, {"single 3"}, {"single 1"}},
+        {"many",
+         {good, bad, torn, bad, bad, torn, bad, good},
+         {"many 1", "many page 8 1"},
+         {"many page 2 3", "many page 3 3", "many page 4 3", "many page 5 3", "many page 6 3", "many page 7 3"},
+         {"many page 2 1", "many page 3 1", "many page 4 1", "many page 5 1", "many page 6 1", "many page 7 1"}},
     };
     for (const auto& c : cases) {
         unsigned told = 0;
         slot.page_failed = [&](const KXJOB&) { ++told; };
-        const bool ended = image(document(c.name, std::accumulate(c.pages.begin(), c.pages.end(), std::string()))) == 0;
+        EXPECT_EQ(image(document(c.name, std::accumulate(c.pages.begin(), c.pages.end(), std::string()))), 0);
         EXPECT_EQ(jobs(QUEUE_RENDER), c.imaged);
-        auto failed = KXJobGetGenericQueue(QUEUE_IMAGE);
-        std::ranges::sort(failed, {}, [](const auto& job) { return job->name; });
-        EXPECT_EQ(told, ended ? failed.size() : 0) << "the host tells of the job that the step ended with";
-        LIST names;
-        for (const auto& job : failed) {
-            names.push_back(job->name + " " + std::to_string(job->status));
-            EXPECT_FALSE(job->log.empty()) << job->name;
-        }
-        EXPECT_EQ(names, c.failed);
+        EXPECT_EQ(jobs(QUEUE_IMAGE), c.failed);
+        EXPECT_EQ(told, c.failed.size());
+        const auto failed = KXJobGetGenericQueue(QUEUE_IMAGE);
+        for (const auto& job : failed) EXPECT_FALSE(job->log.empty()) << job->name;
 
         for (const auto& job : KXJobGetGenericQueue(QUEUE_RENDER)) KXJobRemove(job->id, false);
         std::ofstream mended("spool/" + std::string(c.name));
@@ -594,12 +587,12 @@ TEST_F(Steps, aFullDiskIsNoSuccess)
     };
     std::ofstream("etc/disable_imaged_preview");
     std::ofstream("etc/disable_rendered_preview");
-    const KXJOB received = document("poster", "90 300\n90 300\n");
-    EXPECT_LT(withRoomFor(100, [&] { return image(received); }), 0);
-    EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{"poster 3"});
+    const KXJOB flyer = document("flyer", "90 300\n"), poster = document("poster", "90 300\n90 300\n");
+    withRoomFor(100, [&] { return image(flyer); });
+    EXPECT_EQ(jobs(QUEUE_IMAGE), (LIST{"flyer 3", "poster 0"}));
     EXPECT_EQ(printFiles().size(), 0u);
 
-    ASSERT_EQ(image(received), 0);
+    ASSERT_EQ(image(poster), 0);
     KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
     ABORTFLAG abort = 0;
     EXPECT_LT(withRoomFor(90 * 4 * 300 - 1, [&] { return render(job, abort); }), 0);
