@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <csignal>
 #include <fstream>
+#include <future>
 #include <gtest/gtest.h>
 #include <set>
 
@@ -57,7 +58,7 @@ protected:
 
     // Pages of 1 x 0.5 inches, 4 x 2 pixels, with the left half in one ink and the right in another: "CM" is a page of
     // cyan and magenta.
-    void print(const std::string& name, const std::vector<std::string>& pages, const std::string& options) const
+    void write(const std::string& name, const std::vector<std::string>& pages) const
     {
         std::ofstream file(server.root / name);
         file << "%!PS\n<</PageSize [72 36]>> setpagedevice\n";
@@ -68,7 +69,10 @@ protected:
             }
             file << "showpage\n";
         }
-        file.close();
+    }
+    void print(const std::string& name, const std::vector<std::string>& pages, const std::string& options) const
+    {
+        write(name, pages);
         server.client("print --no-wait " + options + " '" + (server.root / name).string() + "'");
     }
 
@@ -153,6 +157,42 @@ TEST_F(SheetServer, pagesShareASheetAlsoAcrossARestart)
     }
     EXPECT_GT(grams[0], 0);
     EXPECT_EQ(grams, (std::vector{grams[0], grams[0], 0.0, grams[0]}));
+}
+
+// The printer is off, so the first two pages lie on a sheet that waits for it, and the third one waits for a sheet.
+TEST_F(SheetServer, aCancelledPageLeavesTheSheetThatItWaitsOn)
+{
+    server.client("switch Raw off");
+    const auto jobNamed = [&](KXQUEUE queue, const std::string& name) {
+        for (const KXJOB& job : jobsIn(server, queue))
+            if (job.name == name) return std::to_string(job.id);
+        return std::string();
+    };
+    for (const char* const how : {"", "--document "}) {
+        print("one.ps", {"CM"}, "--to Nested");
+        ASSERT_TRUE(listed("nest", "one"));
+        write("two.ps", {"YK"});
+        auto told = std::async(std::launch::async, [&] {
+            return server.client("print --to Nested '" + (server.root / "two.ps").string() + "'");
+        });
+        ASSERT_TRUE(listed("nest", "two"));
+        print("three.ps", {"MY"}, "--to Nested");
+        ASSERT_TRUE(listed("print", "one and 1 more"));
+        EXPECT_EQ(server.client("cancel " + std::string(how) + jobNamed(QUEUE_NESTED, "one")), "");
+        EXPECT_TRUE(listed("nest", "two"));
+        server.client("flush Raw");
+        ASSERT_TRUE(listed("print", "three and 1 more")) << server.client("jobs");
+
+        // Who tidies up loses no page.
+        EXPECT_NE(server.client("cancel nested").find("kxclient: 2 jobs aren't cancelled"), std::string::npos);
+        if (*how) server.client("move " + jobNamed(QUEUE_PRINT, "three and 1 more") + " Plain");
+        server.client("switch Raw on");
+        if (*how) EXPECT_EQ(pictures(2, 4), (TEXTS{"MMYY/MMYY/", "YYKK/YYKK/"}));
+        else EXPECT_EQ(pictures(1, 8), TEXTS{"MMYY..../MMYY..../YYKK..../YYKK..../......../"});
+        EXPECT_EQ(told.get().find("removed"), std::string::npos) << "who waits for a page hears nothing of the others";
+        server.client("switch Raw off");
+        EXPECT_TRUE(waitUntil([&] { return server.client("cancel nested").empty(); }));
+    }
 }
 
 TEST_F(SheetServer, aSheetWaitsForRoomOnAFullDisk)

@@ -49,10 +49,9 @@ int queueNamed(const std::string& name)  // 0: there is none
     return found == std::end(queues) ? 0 : static_cast<int>(found->queue);
 }
 
-bool ended(const KXJOB& job)
-{
-    return job.queue == QUEUE_DONE || job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED;
-}
+bool isJoined(const KXJOB& job) { return job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED; }
+
+bool ended(const KXJOB& job) { return job.queue == QUEUE_DONE || isJoined(job); }
 
 bool goesOn(const KXJOB& job) { return !ended(job) && job.status != JOBSTATUS_FAILED; }
 
@@ -189,7 +188,15 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
         KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({scope})});
     if (!documents.empty()) letThemEnd(server, jobs);
     tellOfFurtherPages(server, std::move(documents), jobs);
-    return tellOfOthers(left.ids, "cancelled", "has just ended, or belongs to somebody else");
+    std::vector<unsigned> on_sheets, others;
+    for (const unsigned id : left.ids) {
+        const std::optional<KXJOB> job = getJob(server, id);
+        (job && isJoined(*job) ? on_sheets : others).push_back(id);
+    }
+    return tellOfOthers(on_sheets, "cancelled",
+                        "is printed with others on a sheet that `kxclient jobs print` lists, or belongs to somebody "
+                        "else") |
+           tellOfOthers(others, "cancelled", "has just ended, or belongs to somebody else");
 }
 
 int setStatus(SERVERCONNECTION& server, const ARGUMENTS& arguments, JOBSTATUS status)
@@ -337,11 +344,31 @@ public:
         return true;
     }
 
+    // The sheet was taken apart before it was printed, and pages of the document have gone on without it.
+    bool wasReplaced(const KXJOB& sheet) const
+    {
+        const auto hasGoneOn = [&](unsigned page) {
+            const auto found = jobs.find(page);
+            if (found == jobs.end() || gone.contains(page)) return false;
+            const auto holdsIt = [&](const auto& other) {
+                return other.first != sheet.id && holdsPage(other.second, [=](unsigned part) { return part == page; });
+            };
+            return !isJoined(found->second) || std::ranges::any_of(jobs, holdsIt);
+        };
+        return gone.contains(sheet.id) && !ended(sheet) && holdsPage(sheet, hasGoneOn);
+    }
+
     std::string file;
     std::map<unsigned, KXJOB> jobs;
     std::set<unsigned> gone;  // removed from the server before their end was seen
 
 private:
+    template <class Wanted> static bool holdsPage(const KXJOB& sheet, Wanted wanted)
+    {
+        return std::ranges::any_of(sheet.output_pages, [&](const RIPJOBPAGE& part) {
+            return (part.type == PAGE_NEST || part.type == PAGE_DUPLEX) && wanted(part.page_number);
+        });
+    }
     bool findPages(SERVERCONNECTION& server)  // true: there are new ones
     {
         const std::size_t known = jobs.size();
@@ -356,9 +383,7 @@ private:
     }
     bool belongs(const KXJOB& job) const
     {
-        return job.document == document_ || std::ranges::any_of(job.output_pages, [&](const RIPJOBPAGE& part) {
-                   return (part.type == PAGE_NEST || part.type == PAGE_DUPLEX) && jobs.contains(part.page_number);
-               });
+        return job.document == document_ || holdsPage(job, [&](unsigned page) { return jobs.contains(page); });
     }
     unsigned document_;
     std::set<unsigned> others_;
@@ -504,6 +529,7 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
         if (!wait) break;
         waitForEnd(server, document);
         for (const auto& [id, job] : document.jobs) {
+            if (document.wasReplaced(job)) continue;
             printed = report(server, document.file, job, document.gone.contains(id)) && printed;
             for (const LOGMESSAGE& message : job.log) std::printf("    %s\n", plain(message.text).c_str());
         }

@@ -190,6 +190,25 @@ REPLY submitTestPrint(REQUEST& request)
     });
 }
 
+// Pages that are to be cancelled may lie on sheets that wait for their printer, and are taken off them first. Gives
+// those that stay: the printer has the sheet, or somebody tidies up the queue of all pages that were joined.
+std::set<unsigned> takeOffSheets(const std::function<bool(const KXJOB& job)>& isMeant, KXCANCELSCOPE scope)
+{
+    std::set<unsigned> staying;
+    for (const auto& sheet : KXJobGetGenericQueue(QUEUE_PRINT)) {
+        if (isMeant(*sheet)) continue;  // it ends as a whole
+        std::vector<unsigned> pages;
+        bool tidies = false;
+        for (const auto& page : jobsOnSheet(*sheet)) {
+            if (!page || !isMeant(*page)) continue;
+            pages.push_back(page->id);
+            tidies = tidies || (scope == CANCEL_REST && page->queue != QUEUE_NEST);
+        }
+        if (!pages.empty() && (tidies || !takeSheetApart(sheet, pages))) staying.insert(pages.begin(), pages.end());
+    }
+    return staying;
+}
+
 // The number after the list is a KXCANCELSCOPE.
 REPLY cancelJobs(REQUEST& request)
 {
@@ -197,12 +216,25 @@ REPLY cancelJobs(REQUEST& request)
     if (!asked) return refused(KXLP_ERR_BAD_PACKET);
     const INTVALUE* const value = request.item<TYPE_INTVALUE>();
     const auto scope = static_cast<KXCANCELSCOPE>(value ? value->value : CANCEL_PAGE);
+    const auto numberOf = [scope](const KXJOB& job) { return scope == CANCEL_DOCUMENT ? job.document : job.id; };
     JOBIDLIST left;
+    std::vector<unsigned> ids;
+    std::set<unsigned> numbers;
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        if (job && (!mayDoWithJob(request.login, *job, PERMISSION_WRITE) || KXJobCancel(id, scope) != 0))
+        if (!job) continue;
+        if (!mayDoWithJob(request.login, *job, PERMISSION_WRITE)) {
             left.ids.push_back(id);
+            continue;
+        }
+        ids.push_back(id);
+        numbers.insert(numberOf(*job));
     }
+    const std::set<unsigned> staying =
+        takeOffSheets([&](const KXJOB& job) { return numbers.contains(numberOf(job)); }, scope);
+    left.ids.insert(left.ids.end(), staying.begin(), staying.end());
+    for (const unsigned id : ids)
+        if ((scope == CANCEL_DOCUMENT || !staying.contains(id)) && KXJobCancel(id, scope) != 0) left.ids.push_back(id);
     return data<TYPE_JOBIDLIST>(std::move(left));
 }
 

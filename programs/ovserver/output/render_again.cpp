@@ -25,16 +25,24 @@ void takeOffSheet(KXJOB& source, const KXJOB& sheet)
     source.copies_printed = placed - std::min(placed, part->height / page->height);
 }
 
-// The jobs whose pages the sheet holds. Empty: not all are there any more.
-std::vector<std::shared_ptr<const KXJOB>> imagedJobsOn(const KXJOB& sheet)
+// The pages of a sheet take its place: they move to that queue, changed. False, and nothing has changed: somebody works
+// on one of them, or not all are there any more.
+bool replaceByPages(const std::shared_ptr<const KXJOB>& sheet, KXQUEUE queue, const KXJOBEDIT& change)
 {
-    std::vector<std::shared_ptr<const KXJOB>> jobs;
-    for (const RIPJOBPAGE& part : sheet.output_pages) {
-        if (part.type != PAGE_NEST && part.type != PAGE_DUPLEX) continue;
-        jobs.push_back(KXJobFindByJobIDReadonly(part.page_number));
-        if (!jobs.back() || !imagedPageOf(*jobs.back())) return {};
+    const auto takeOff = [&](KXJOB& page) {
+        takeOffSheet(page, *sheet);
+        change(page);
+    };
+    std::vector<KXJOBCHANGE> changes;
+    for (const auto& page : jobsOnSheet(*sheet)) {
+        if (!page || !imagedPageOf(*page)) return false;
+        changes.push_back({.id = page->id, .to = queue, .edit = takeOff, .seen = page});
     }
-    return jobs;
+    if (changes.empty()) return false;
+    changes.push_back({.id = sheet->id, .to = out_of_the_queues, .seen = sheet});
+    if (KXJobsChange(changes) != 0) return false;
+    deleteFiles(deletableFiles(*sheet, false));
+    return true;
 }
 
 // Takes from a job what came of its page set-up so far. With another one, that one's media, ticket and way of joining
@@ -92,17 +100,25 @@ bool renderAgain(unsigned job_id, KXKEY_ELEMENT pagesetup)
     const bool of_template = job->draxel_frame && pagesetup.isSet();
     if (!std::ranges::count(after_imaging, job->queue) || of_template) return false;
 
-    const bool is_sheet = !imagedPageOf(*job);
-    const auto again = [&](KXJOB& page) {
-        if (is_sheet) takeOffSheet(page, *job);
-        forget(page);
-    };
-    std::vector<KXJOBCHANGE> changes;
-    for (const auto& page : is_sheet ? imagedJobsOn(*job) : std::vector{job})
-        changes.push_back({.id = page->id, .to = QUEUE_RENDER, .edit = again, .seen = page});
-    if (changes.empty()) return false;
-    if (is_sheet) changes.push_back({.id = job_id, .to = out_of_the_queues, .seen = job});
-    if (KXJobsChange(changes) != 0) return false;
-    if (is_sheet) deleteFiles(deletableFiles(*job, false));
-    return true;
+    if (!imagedPageOf(*job)) return replaceByPages(job, QUEUE_RENDER, forget);
+    return KXJobsChange({{.id = job_id, .to = QUEUE_RENDER, .edit = forget, .seen = job}}) == 0;
+}
+
+std::vector<std::shared_ptr<const KXJOB>> jobsOnSheet(const KXJOB& sheet)
+{
+    std::vector<std::shared_ptr<const KXJOB>> jobs;
+    for (const RIPJOBPAGE& part : sheet.output_pages)
+        if (part.type == PAGE_NEST || part.type == PAGE_DUPLEX)
+            jobs.push_back(KXJobFindByJobIDReadonly(part.page_number));
+    return jobs;
+}
+
+bool takeSheetApart(const std::shared_ptr<const KXJOB>& sheet, const std::vector<unsigned>& held)
+{
+    const bool nested = KXFindRipJobPageOfType(sheet->output_pages, PAGE_NEST) != nullptr;
+    return replaceByPages(sheet, nested ? QUEUE_NEST : QUEUE_DUPLEX, [&](KXJOB& page) {
+        page.status =
+            sheet->status == JOBSTATUS_HELD || std::ranges::count(held, page.id) ? JOBSTATUS_HELD : JOBSTATUS_WAITING;
+        page.percent = 0;
+    });
 }
