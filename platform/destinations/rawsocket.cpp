@@ -8,6 +8,8 @@
 #include "kxlib/net/raw_address.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/plugins/destination.h"
+#include "kxlib/store/store.h"
+#include "kxlib/threads/device_time.h"
 #include "kxlib/threads/guarded.h"
 #include "kxlib/threads/pool.h"
 
@@ -15,8 +17,10 @@
 #include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -47,8 +51,52 @@ PEER hearAnswers(int socket, std::chrono::milliseconds atMost)
     return errno == ECONNRESET || errno == EPIPE ? PEER::RESET : PEER::CLOSED;
 }
 
-// False: the connection broke or was stopped before everything was in the printer's receive buffer.
-bool waitUntilReceived(int socket, PEER& printer, const ABORTFLAG& abort)
+// A printer that is out of paper takes nothing for hours and then goes on; sent again, its page would be printed twice.
+// One that was switched off here meanwhile is given up.
+class STANDSTILL {
+public:
+    STANDSTILL(int printer_id, int socket) : printer_id_(printer_id), socket_(socket) {}
+
+    void end() { since_ = CLOCK::now(); }
+    bool isFinal()
+    {
+        int unconfirmed = 0;
+        ::ioctl(socket_, SIOCOUTQ, &unconfirmed);
+        if (std::exchange(unconfirmed_, unconfirmed) != unconfirmed) end();
+        if (CLOCK::now() - since_ < deviceTime(10s)) return false;
+        const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id_);
+        return !printer || !(printer->flags & PRINTER_ENABLED);
+    }
+
+private:
+    using CLOCK = std::chrono::steady_clock;
+    const int printer_id_, socket_;
+    int unconfirmed_ = 0;  // bytes
+    CLOCK::time_point since_ = CLOCK::now();
+};
+
+// False: the connection broke, was stopped or stands still for good.
+bool send(int socket, const char* data, std::size_t size, STANDSTILL& standstill, const ABORTFLAG& abort)
+{
+    while (size > 0) {
+        hearAnswers(socket, 0ms);
+        const ssize_t sent = abort ? -1 : ::send(socket, data, size, MSG_DONTWAIT | MSG_NOSIGNAL);
+        if (sent >= 0) {
+            data += sent;
+            size -= static_cast<std::size_t>(sent);
+            standstill.end();
+            continue;
+        }
+        if (abort || (errno != EAGAIN && errno != EINTR)) return false;
+        pollfd ready{socket, POLLOUT, 0};
+        if (KXPoll({&ready, 1}, 1s, &abort) < 0 || standstill.isFinal()) return false;
+    }
+    return true;
+}
+
+// False: the connection broke, was stopped or stands still for good before everything was in the printer's receive
+// buffer.
+bool waitUntilReceived(int socket, PEER& printer, STANDSTILL& standstill, const ABORTFLAG& abort)
 {
     ::shutdown(socket, SHUT_WR);
     for (int after_stop = 0;; after_stop += abort != 0) {
@@ -63,6 +111,7 @@ bool waitUntilReceived(int socket, PEER& printer, const ABORTFLAG& abort)
         }
         if (after_stop == 25)  // half a second for what is on the wire, so that a stop doesn't print it twice
             return false;
+        if (standstill.isFinal()) return false;
         if (printer == PEER::LISTENS) printer = hearAnswers(socket, 20ms);
         else KX_sleepCancelAllowed(20ms, nullptr);
     }
@@ -76,7 +125,7 @@ void waitUntilRead(int socket, PEER& printer, const ABORTFLAG& abort)
         printer = hearAnswers(socket, 100ms);
 }
 
-int deliver(KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
+int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
 {
     const std::vector<PAGEFILE> files = printFilesOf(job);
     if (files.empty() || !destination) return -1;
@@ -100,21 +149,18 @@ int deliver(KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
         return -1;
     }
     std::vector<char> block(256 << 10);
+    STANDSTILL standstill(printer_id, printer.socket);
     bool sent = true;
-    for (std::size_t size; sent && (size = std::fread(block.data(), 1, block.size(), file.get())) > 0;) {
-        hearAnswers(printer.socket, 0ms);
-        // Without a limit: a printer that is out of paper takes nothing for hours, and starting again would print
-        // twice.
-        sent = KX_send(printer.socket, block.data(), size, std::chrono::milliseconds::max(), &abort) >= 0;
-    }
+    for (std::size_t size; sent && (size = std::fread(block.data(), 1, block.size(), file.get())) > 0;)
+        sent = send(printer.socket, block.data(), size, standstill, abort);
     if (std::ferror(file.get())) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot read print file %s", path.c_str());
         return -1;
     }
     PEER peer = PEER::LISTENS;
-    printer.whole = sent && waitUntilReceived(printer.socket, peer, abort);
+    printer.whole = sent && waitUntilReceived(printer.socket, peer, standstill, abort);
     if (!printer.whole) {
-        if (abort == 0)
+        if (abort == 0 && !standstill.isFinal())
             KXLOG(LOG_LEVEL_WARNING, "%s ended the connection, job %s is sent again", address.host.c_str(),
                   job.name.c_str());
         return DELIVERY_BROKEN_OFF;
@@ -134,9 +180,9 @@ std::optional<DESTINATIONINFO> DestinationGetInfo()
     return DESTINATIONINFO{.display_name = "Raw socket", .version = "1.0"};
 }
 
-int DestinationPrintJob(int, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
+int DestinationPrintJob(int printer_id, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
 {
-    return guarded(-1, [&] { return deliver(job, destination, abort); });
+    return guarded(-1, [&] { return deliver(printer_id, job, destination, abort); });
 }
 
 int DestinationTest(const DESTINATION& destination, std::string& message)

@@ -19,8 +19,8 @@ namespace {
 // As the node has read it, though the stored items may have changed or gone since.
 std::optional<PAGESETUP> givenPagesetup(KXJOB job, const NODECALLS& calls)
 {
-    if (job.queue == QUEUE_RENDER) dropMediaOfEarlierPrinter(job);
     const KXEARLIERITEMS as_given(calls.givenItems());
+    if (job.queue == QUEUE_RENDER) dropFormerMedia(job);
     const auto failed = [&](const char* what) {
         KXLOG(LOG_LEVEL_ERROR, "Could not load %s for job %s", what, job.name.c_str());
         return std::nullopt;

@@ -123,6 +123,48 @@ TEST_F(Output, aPrinterThatIsSwitchedOffEndsTheCopyInWork)
     EXPECT_EQ(KXJobFindByJobIDReadonly(6)->queue, QUEUE_PRINT);
 }
 
+// It may be out of paper and go on in an hour, or have broken down: whoever switches it off knows.
+TEST_F(Output, aCopyThatStandsStillIsGivenUpWhenItsPrinterIsSwitchedOff)
+{
+    const SHORTPAUSES pauses(100);
+    KXLISTENER listener;
+    ASSERT_EQ(listener.open(0, 1), 0);
+    const DESTINATION destination{.plugin_file_name = "rawsocket.so",
+                                  .address = "127.0.0.1:" + std::to_string(listener.port())};
+    PRINTER printer{.flags = PRINTER_ENABLED,
+                    .destination_key = KXPutNewDBFile<TYPE_DESTINATION>("port", destination)->key};
+    constexpr std::uint64_t more_than_buffers_hold = 64 << 20;
+    std::ofstream("page") << "page";
+    std::filesystem::resize_file("page", more_than_buffers_hold);
+    KXJOB job{.name = "page", .id = 14, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
+    job.printer_id = KXPutNewDBFile<TYPE_PRINTER>("plotter", printer)->id;
+    job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = "page", .size = more_than_buffers_hold}}}};
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    ABORTFLAG never = 0;
+    auto peer = listener.accept(std::chrono::seconds(30), never);
+    ASSERT_TRUE(peer);
+
+    const auto switchTo = [&](unsigned flags) {
+        printer.flags = flags;
+        KXPutDBFileUsingId<TYPE_PRINTER>(job.printer_id, printer);
+    };
+    const auto status = [] { return KXJobFindByJobIDReadonly(14)->status; };
+    switchTo(0);
+    std::string block(256 << 10, '\0');
+    for (int reads = 0; reads < 75; ++reads) {
+        KX_recv(peer->socket, block.data(), block.size(), std::chrono::seconds(30));
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    EXPECT_EQ(status(), JOBSTATUS_ACTIVE) << "a slow copy is finished";
+    switchTo(PRINTER_ENABLED);
+    std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+    EXPECT_EQ(status(), JOBSTATUS_ACTIVE) << "nobody knows yet";
+    switchTo(0);
+    EXPECT_TRUE(until([&] { return status() == JOBSTATUS_WAITING; }));
+    KX_closesocket(peer->socket);
+}
+
 TEST_F(Output, deliversCopiesOnceAlsoAfterARestart)
 {
     KXJOB job{.name = "poster",

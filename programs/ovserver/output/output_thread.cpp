@@ -59,16 +59,17 @@ template <class Info> bool load(DELIVERY& delivery, const PLUGINTABLE<Info>& tab
     return delivery.print != nullptr;
 }
 
-bool chooseDelivery(const PRINTER& printer, const KXJOB& job, DELIVERY& delivery)
+bool chooseDelivery(const PRINTER& printer, const std::optional<DESTINATION>& destination, const KXJOB& job,
+                    DELIVERY& delivery)
 {
     const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByDllname(printer.driver_file_name);
     if (driver && driver->flags & OUTPUTDRIVER_DELIVERS_PRINT) return load(delivery, kxdrivers, driver->file_name);
 
-    delivery.destination = KXGetDBFileUsingKey(printer.destination_key);
-    if (!delivery.destination) {
+    if (!destination) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot find destination for printer");
         return false;
     }
+    delivery.destination = destination;
     const RIPJOBPAGE* const chart = KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK);
     if (driver && driver->flags & OUTPUTDRIVER_MEASURES_CHARTS && chart && chart->flags & PAGEFLAG_MEASURED_BY_PRINTER)
         return load(delivery, kxdrivers, driver->file_name);
@@ -118,8 +119,15 @@ void takeMeasurement(KXJOB& queued, const KXJOB& printed)
         chart->calcheck_results = measured->calcheck_results;
 }
 
-OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG& abort)
+OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& abort)
 {
+    const std::optional<DESTINATION> destination = KXGetDBFileUsingKey(printer.destination_key);
+    if (!destination && printer.destination_key.isSet()) {
+        KXLOG(LOG_LEVEL_ERROR, "The destination of printer %s was deleted", nameOfItem(printer_id).c_str());
+        return LATER;
+    }
+    DELIVERY delivery;
+    if (refuseFormerDriver(job) || !chooseDelivery(printer, destination, job, delivery)) return FAILED;
     const std::string taker = delivery.destination ? hotFolderTakingFrom(*delivery.destination) : "";
     if (!taker.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "The destination's folder belongs to the hot folder of %s, which would print it again",
@@ -134,8 +142,9 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
         // Drivers also answer 0 when they were stopped. A destination's 0 holds: the printer has that copy and must not
         // get it again.
         if (abort && (result != 0 || delivery.by_driver)) return STOPPED;
-        if (result == DELIVERY_BROKEN_OFF) return BROKEN_OFF;
-        if (result != 0) return result == -1 ? FAILED : LATER;
+        if (result == -1) return FAILED;
+        if (result != 0 && !isSwitchedOn(printer_id)) return STOPPED;
+        if (result != 0) return result == DELIVERY_BROKEN_OFF ? BROKEN_OFF : LATER;
         job.copies_printed = before + 1;  // which the destination may have noted already
         job.percent = static_cast<unsigned>(job.copies_printed * std::uint64_t{100} / copies);
         const auto printed = [&](KXJOB& queued) {
@@ -152,10 +161,10 @@ OUTCOME deliver(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG&
 }
 
 // A printer that is off is tried every 30 seconds, and the server's log tells only once why the job waits.
-OUTCOME deliverWithNews(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG& abort)
+OUTCOME deliverWithNews(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& abort)
 {
     const KXLOGFILTER news([known = job.waits_for](const LOGMESSAGE& message) { return message.text != known; });
-    return deliver(printer_id, job, delivery, abort);
+    return deliver(printer_id, printer, job, abort);
 }
 
 // The reason stays with the job through the next tries, until it is delivered or fails.
@@ -194,9 +203,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
         queued.media = job.media;
     });
 
-    DELIVERY delivery;
-    const bool deliverable = !refuseFormerDriver(job) && chooseDelivery(printer, job, delivery);
-    const OUTCOME outcome = deliverable ? deliverWithNews(printer_id, job, delivery, abort) : FAILED;
+    const OUTCOME outcome = deliverWithNews(printer_id, printer, job, abort);
     if (outcome != BROKEN_OFF) breaks = {};
     else breaks = {id, breaks.job_id == id ? breaks.count + 1 : 1};
     switch (outcome) {

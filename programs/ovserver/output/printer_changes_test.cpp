@@ -11,6 +11,7 @@
 #include "shared/render/job/process.h"
 #include "shared/render/testing/painted.h"
 #include "tests/support/render_fixture.h"
+#include "tests/support/scripted_printer.h"
 
 #include <ctime>
 #include <sstream>
@@ -210,15 +211,18 @@ TEST_F(PrinterChanges, aJobWaitsForWhatWasDeleted)
     const struct {
         KXKEY_ELEMENT key;
         unsigned storage_class;
-        STEP last;  // that needs it
+        STEP first, last;  // that wait for it
         std::string why;
     } items[] = {
-        {a.printer_key, TYPE_PRINTER, BEFORE_PRINTING, "its printer was deleted"},
-        {a.key, TYPE_PAGESETUP, BEFORE_RENDERING, "its page set-up was deleted"},
-        {a.media_key, TYPE_MEDIASETUP, BEFORE_RENDERING, "its media set-up was deleted"},
+        {a.printer_key, TYPE_PRINTER, BEFORE_IMAGING, BEFORE_PRINTING, "its printer was deleted"},
+        {a.key, TYPE_PAGESETUP, BEFORE_IMAGING, BEFORE_RENDERING, "its page set-up was deleted"},
+        {a.media_key, TYPE_MEDIASETUP, BEFORE_IMAGING, BEFORE_RENDERING, "its media set-up was deleted"},
+        {KXGetDBFileUsingKey(a.printer_key)->destination_key, TYPE_DESTINATION, BEFORE_PRINTING, BEFORE_PRINTING,
+         "The destination of printer model_a was deleted"},
     };
+    const SHORTPAUSES pauses;
     for (const auto& item : items)
-        for (int step = BEFORE_IMAGING; step <= item.last; ++step) {
+        for (int step = item.first; step <= item.last; ++step) {
             const unsigned id = bringTo(STEP(step));
             ASSERT_EQ(KXDeleteDBFileUsingKey(item.key, item.storage_class), 0);
             letGo(STEP(step));
@@ -231,6 +235,19 @@ TEST_F(PrinterChanges, aJobWaitsForWhatWasDeleted)
                 << item.why << steps[step] << '\n'
                 << unfinished();
         }
+}
+
+TEST_F(PrinterChanges, anImagedPageTakesThePaperThatReplacesADeletedOne)
+{
+    bringTo(BEFORE_RENDERING);
+    MEDIASETUP media = *KXGetDBFileUsingKey(a.media_key);
+    media.driver_options_key = KXPutNewDBFile<TYPE_USERGUI>("other", resolution(200))->key;
+    PAGESETUP changed = *KXGetDBFileUsingKey(a.key);
+    changed.media_key = KXPutNewDBFile<TYPE_MEDIASETUP>("other", media)->key;
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(a.key, changed);
+    ASSERT_EQ(KXDeleteDBFileUsingKey(a.media_key, TYPE_MEDIASETUP), 0);
+    letGo(BEFORE_RENDERING);
+    EXPECT_EQ(printed(), "model_a: A 200 dpi, 120 x 80\n") << unfinished();
 }
 
 TEST_F(PrinterChanges, aJobGoesToAnotherPrinter)

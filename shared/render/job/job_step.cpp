@@ -214,11 +214,18 @@ void choosePrinter(KXJOB& job, KXKEYTO<TYPE_PRINTER> printer)
     job.driver_file_name = stored ? stored->driver_file_name : "";
 }
 
-void dropMediaOfEarlierPrinter(KXJOB& job)
+void dropFormerMedia(KXJOB& job)
 {
-    if (job.media && !job.media_key.isSet() && !job.media->driver_file_name.empty() &&
-        job.media->driver_file_name != job.driver_file_name)
-        job.media.reset();
+    if (!job.media || job.media_key.isSet()) return;
+    const std::string& driver = job.media->driver_file_name;
+    const bool of_earlier_printer = !driver.empty() && driver != job.driver_file_name;
+    const KXKEYTO<TYPE_MEDIASETUP> key = job.pagesetup ? job.pagesetup->media_key : KXKEYTO<TYPE_MEDIASETUP>();
+    const bool was_deleted = key.isSet() && !KXGetDBFileUsingKey(key);
+    if (was_deleted && !of_earlier_printer)
+        KXLOG(LOG_LEVEL_WARNING,
+              "The media set-up of job %s was deleted; it is printed with that of its page set-up now",
+              job.name.c_str());
+    if (of_earlier_printer || was_deleted) job.media.reset();
 }
 
 void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup)

@@ -17,9 +17,9 @@ void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup);
 // Rendering begins: the job gets its printer and the driver that makes its print data, whatever becomes of the page
 // set-up from here on. Without its printer it has neither.
 void choosePrinter(KXJOB& job, KXKEYTO<TYPE_PRINTER> printer);
-// Imaging has attached a media set-up. After choosePrinter it goes, if it is that of a printer that the page set-up no
-// longer has.
-void dropMediaOfEarlierPrinter(KXJOB& job);
+// Imaging has attached the media set-up of its page set-up. After choosePrinter it goes, if it is that of a printer
+// that the page set-up no longer has, or was deleted since: the page is rendered for the one that has taken its place.
+void dropFormerMedia(KXJOB& job);
 
 // Progress in percent; from 200 on that of a job's second phase. 1000 more: written at once, with the whole record.
 // Small steps are left out, so it may be called often.

@@ -32,7 +32,7 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
         if (!pagesetup) return failed("get pagesetup");
     }
     choosePrinter(job, pagesetup->printer_key);
-    dropMediaOfEarlierPrinter(job);
+    dropFormerMedia(job);
     if (loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job)) return failed("load jobticket");
     if (!job.copies) job.copies = std::max(1u, pagesetup->copies);
     if (job.flags & JOB_ROTATE_90) setRotation(*pagesetup, ROTATION_90);
