@@ -88,7 +88,11 @@ void STATUSMONITOR::jobStart(unsigned job_id)
     if (found_) job_id_ = static_cast<int>(job_id);
 }
 
-void STATUSMONITOR::jobEnd(unsigned) { job_id_ = 0; }
+void STATUSMONITOR::jobEnd(unsigned)
+{
+    job_id_ = 0;
+    job_ended_ = true;
+}
 
 void STATUSMONITOR::askNow(const std::string& address)
 {
@@ -167,6 +171,8 @@ void STATUSMONITOR::noteSilence(std::int64_t since, const MESSAGES& messages, co
     poller_.reset();
     if (unanswered_++ == 0) silent_since_ = since;
     if (unanswered_ < unanswered_polls_of_a_silent_printer) return;
+    // Connections without data would keep a printer from sleeping. Whether it still takes data shows at its next job.
+    if (!job_ended_.exchange(false) && silence_ == GIVES_NO_STATUS) return;
     const SILENCE silence = takesPrintData(printer_id_, job_id_ > 0, stop) ? GIVES_NO_STATUS : DOESNT_ANSWER;
     if (stop || silence == silence_) return;
     if (silence_ == GIVES_NO_STATUS) silent_since_ = since;

@@ -115,5 +115,6 @@ private:
 
     std::atomic<bool> found_ = false;
     std::atomic<int> job_id_ = 0;
+    std::atomic<bool> job_ended_ = false;  // since the last look at whether the printer takes print data
     std::optional<KXTASK> task_;
 };

@@ -170,18 +170,29 @@ TEST_F(StatusMonitor, aPrinterThatTakesPrintDataIsNotCalledSilent)
     const SHORTPAUSES pauses(1);
     NETWORK network;
     SCRIPTEDPRINTER printer(network);
-    const auto accept = [&] { printer.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); }); };
+    std::atomic<int> connections = 0, polls = 0;
+    const auto accept = [&] {
+        printer.onConnection(9100, [&](PRINTERCONNECTION& peer) {
+            ++connections;
+            peer.readToEnd();
+        });
+    };
     accept();
     const std::string subject = "The printer " + printer.address;
-    auto monitor = start(storeNetworkPrinter(printer.address),
-                         [](PRINTERSTATUS&, const ABORTFLAG&) { return POLLRESULT::SILENT; });
+    auto monitor = start(storeNetworkPrinter(printer.address), [&](PRINTERSTATUS&, const ABORTFLAG&) {
+        ++polls;
+        return POLLRESULT::SILENT;
+    });
     const auto logs = [&](std::size_t lines) {
         for (int wait = 0; wait < 3000 && loggedAbout(subject).size() < lines; ++wait)
             std::this_thread::sleep_for(10ms);
         return loggedAbout(subject).size() >= lines;
     };
     ASSERT_TRUE(logs(1));
+    for (const int last = polls + 5; polls < last;) std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(connections, 1) << "it may sleep";
     printer.switchOff();
+    monitor->jobEnd(1);
     ASSERT_TRUE(logs(2));
     accept();
     ASSERT_TRUE(logs(3));

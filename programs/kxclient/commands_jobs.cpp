@@ -236,6 +236,17 @@ JOBIDLIST jobsWaitingFor(SERVERCONNECTION& server, const DBASEFILEINFO& printer)
     return {waiting};
 }
 
+const char* whyItStays(const std::optional<KXJOB>& job)
+{
+    if (!job || ended(*job)) return "it has ended; print its file once more";
+    if (job->status == JOBSTATUS_ACTIVE) return "it is being worked on";
+    const bool was_drawn = std::ranges::any_of(job->output_pages, [](const RIPJOBPAGE& page) {
+        return page.type == PAGE_IMAGED || page.type == PAGE_NEST || page.type == PAGE_DUPLEX;
+    });
+    if (job->queue == QUEUE_PRINT && !was_drawn) return "it came as data for its printer, which no other one reads";
+    return "not all of its pages are there any more, or it belongs to somebody else";
+}
+
 int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const std::string from = takeOption(arguments, "--from");
@@ -249,7 +260,7 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
         KXLP_MOVE_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP, .id = pagesetup.id}),
                          PACKETITEM::make<TYPE_JOBIDLIST>(jobs)});
     for (const unsigned id : left.ids)
-        std::fprintf(stderr, "kxclient: job %u stays: it is being worked on, or its pages are gone\n", id);
+        std::fprintf(stderr, "kxclient: job %u stays: %s\n", id, whyItStays(getJob(server, id)));
     return left.ids.empty() ? 0 : 1;
 }
 
