@@ -8,6 +8,8 @@
 #include <cstdint>
 #include <optional>
 #include <sys/eventfd.h>
+#include <system_error>
+#include <thread>
 #include <unistd.h>
 #include <vector>
 
@@ -29,11 +31,46 @@ struct WAITERS {
     std::vector<ENTRY> entries;
 };
 
-WAITERS& waitersOf(const ABORTFLAG* flag)
+std::array<WAITERS, 16>& allWaiters()
 {
     // never destroyed: threads may outlive main
     static std::array<WAITERS, 16>* const all = new std::array<WAITERS, 16>;
-    return (*all)[(reinterpret_cast<std::uintptr_t>(flag) >> 6) % all->size()];
+    return *all;
+}
+
+WAITERS& waitersOf(const ABORTFLAG* flag)
+{
+    return allWaiters()[(reinterpret_cast<std::uintptr_t>(flag) >> 6) % allWaiters().size()];
+}
+
+void wake(WAITERS::ENTRY& entry)
+{
+    entry.posted = true;
+    const std::uint64_t one = 1;
+    if (::write(entry.descriptor, &one, sizeof one) < 0) {}  // full means that it is awake already
+}
+
+// A plain store into a flag wakes nobody. One thread looks at the flags, so that those who wait on them can sleep.
+void watchFlags()
+{
+    for (;;) {
+        std::this_thread::sleep_for(unheard);
+        for (WAITERS& waiters : allWaiters()) {
+            const std::lock_guard lock(waiters.mutex);
+            for (WAITERS::ENTRY& entry : waiters.entries)
+                if (entry.flag->load() != 0) wake(entry);
+        }
+    }
+}
+
+bool startWatching()
+{
+    try {
+        std::thread(watchFlags).detach();
+        return true;
+    } catch (const std::system_error&) {  // there are too many threads; each looks at its own flag then
+        return false;
+    }
 }
 
 void forgetPosts(int descriptor)
@@ -78,11 +115,7 @@ void KXAbort(ABORTFLAG& flag, int value)
     WAITERS& waiters = waitersOf(&flag);
     const std::lock_guard lock(waiters.mutex);
     for (auto& entry : waiters.entries)
-        if (entry.flag == &flag) {
-            entry.posted = true;
-            const std::uint64_t one = 1;
-            if (::write(entry.descriptor, &one, sizeof one) < 0) {}  // full means that it is awake already
-        }
+        if (entry.flag == &flag) wake(entry);
 }
 
 int KXPoll(std::span<pollfd> descriptors, std::chrono::milliseconds atMost, const ABORTFLAG* abort)
@@ -105,7 +138,11 @@ int KXPoll(std::span<pollfd> descriptors, std::chrono::milliseconds atMost, cons
         all[descriptors.size()] = {waker.get(), POLLIN, 0};
         auto left =
             forever ? std::chrono::milliseconds(1h) : std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
-        left = std::clamp(left, 0ms, abort ? std::chrono::milliseconds(unheard) : std::chrono::milliseconds(1h));
+        if (abort && left > unheard) {
+            static const bool watched = startWatching();
+            if (!watched) left = unheard;
+        }
+        left = std::clamp<std::chrono::milliseconds>(left, 0ms, 1h);
         const int ready = ::poll(all, descriptors.size() + 1, static_cast<int>(left.count()));
         if (abort && abort->load() != 0) return -1;
         if (ready > 0 && all[descriptors.size()].revents) forgetPosts(waker.get());  // the flag was cleared again
