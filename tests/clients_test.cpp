@@ -524,7 +524,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
          {"no jobs come in by hot_folder:\n", "allowed_directories"}},
         {"a copy with its own port", "copy pagesetup Posters Flyers", {"Its raw port is"}, {"kxclient"}},
         {"and its own folder", "show pagesetup Flyers", {"Matte"}, {"/etc/in"}},
-        {"no such value", "set pagesetup Posters rotation=45", {"rotation can be 0 | auto | 90"}},
+        {"no such value", "set pagesetup Posters rotation=45", {"rotation can be sheet | auto | 90"}},
         {"options without effect", "settings printer SC-P9000 'Platen gap=Large'", {"settings media " + media}},
         {"of a page set-up too", "settings pagesetup Posters", {"settings media 'Matte'"}},
         {"the example of the help",

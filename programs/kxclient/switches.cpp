@@ -11,7 +11,7 @@
 namespace {
 
 constexpr const char* off_on[] = {"off", "on"};
-constexpr const char* rotations[] = {"0", "auto", "90", "180", "free", "270", "fit"};  // by PAGEROTATION
+constexpr const char* rotations[] = {"sheet", "auto", "90", "180", "free", "270", "fit", "0"};  // by PAGEROTATION
 
 // The bits of the mask hold the number of the value. A larger number counts as the last value.
 struct SWITCH {

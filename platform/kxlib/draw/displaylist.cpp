@@ -71,7 +71,7 @@ double turnOf(const PAGESETUP& pagesetup, const CUTSHEET& sheet, PICTURESIZE siz
     case ROTATION_180: return 180;
     case ROTATION_270: return 270;
     case ROTATION_FREE: return pagesetup.rotation_angle;
-    case ROTATION_AUTO: return (sheet.isKnown() ? sheet.turns(width, height) : width > height) ? 90 : 0;
+    case ROTATION_AUTO: return (sheet.isKnown() ? sheet.turns(width, height) : isLying(width, height)) ? 90 : 0;
     case ROTATION_FIT: {
         const PICTURESIZE area{pagesetup.image_width, pagesetup.image_height};
         return area.width > 0 && area.height > 0 && (width > height) != (area.width > area.height) ? 90 : 0;
@@ -95,10 +95,13 @@ int openItem(const DISPLAYLIST& list, DISPLAYITEM& item)
         return -1;
     if (item.page.files.size() == 1 && item.page.files[0].plates.size() == 1)
         item.separation_type = item.page.files[0].plates[0].code;
-    const auto read = [read = item.readScanline, handle = source->handle, abort = list.abort](SCANLINEBUF& to,
-                                                                                              unsigned line) {
-        // a page that is turned is read whole, which takes a while
-        return abort && *abort ? -1 : read(handle, to, line);
+    const auto read = [read = item.readScanline, handle = source->handle, abort = list.abort, mirrored = item.mirrored,
+                       negative = item.negative](SCANLINEBUF& to, unsigned line) {
+        if (abort && *abort) return -1;  // a page that is turned is read whole, which takes a while
+        if (const int result = read(handle, to, line)) return result;
+        if (mirrored) scanlinebufMirrorTo(to, to);
+        if (negative) scanlinebufNegative(to);
+        return 0;
     };
     source->lines = readLines(lineFormat(item.page), item.page.height, read);
     item.source = std::move(source);
@@ -111,11 +114,11 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     const PAGESETUP& pagesetup = item.pagesetup;
     const double own_x = positive(item.page.x_resolution, list.x_resolution),
                  own_y = positive(item.page.y_resolution, list.y_resolution);
+    const double printed_x = own_x / positive(pagesetup.x_scale, 1), printed_y = own_y / positive(pagesetup.y_scale, 1);
     LINESOURCEPTR& lines = item.source->lines;
-    lines = cropLines(std::move(lines), pixels(item.crop[0], own_x), pixels(item.crop[1], own_y),
-                      pixels(item.crop[2], own_x), pixels(item.crop[3], own_y));
-    PICTURESIZE size{lines->format.width / own_x * positive(pagesetup.x_scale, 1),
-                     lines->height / own_y * positive(pagesetup.y_scale, 1)};
+    lines = cropLines(std::move(lines), pixels(item.crop[0], printed_x), pixels(item.crop[1], printed_y),
+                      pixels(item.crop[2], printed_x), pixels(item.crop[3], printed_y));
+    PICTURESIZE size{lines->format.width / printed_x, lines->height / printed_y};
     PICTURESIZE wanted{pagesetup.image_width, pagesetup.image_height};
     const bool fills_turned = rotationOf(pagesetup) == ROTATION_FIT && turnOf(pagesetup, list.sheet, size) != 0;
     if (fills_turned) std::swap(wanted.width, wanted.height);
@@ -144,26 +147,29 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     return 0;
 }
 
-// A logo lies on its page, wherever the page begins that isn't moved, and is turned with it by the sheet.
+// A logo lies on its page, wherever the page begins that isn't moved, and is mirrored with it and turned with it by the
+// sheet, whose margins it avoids.
 int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item, const DISPLAYITEM& page, const std::string& cmyk_profile)
 {
     if (!item.pagesetup.logo || item.pagesetup.logo->path.empty()) return 0;
     const LOGO& logo = *item.pagesetup.logo;
     auto source = std::make_shared<DISPLAYSOURCE>();
     source->logo = LOGOPICTURE::load(logo, item.pagesetup.rgb_profile, cmyk_profile, list.format, list.x_resolution,
-                                     list.y_resolution, page.turned_by_sheet, list.abort);
+                                     list.y_resolution, page.turned_by_sheet, item.mirrored, list.abort);
     if (!source->logo) return -1;
     item.width = source->logo->width();
     item.height = source->logo->height();
-    item.x = list.sheet.across.startOf(page.width, list.x_resolution);
-    item.y = list.sheet.down.startOf(page.height, list.y_resolution);
-    if (page.turned_by_sheet) {
-        item.x += int(page.width) - int(item.width) - placeOf(logo.y, list.x_resolution);
-        item.y += placeOf(logo.x, list.y_resolution);
-    } else {
-        item.x += placeOf(logo.x, list.x_resolution);
-        item.y += placeOf(logo.y, list.y_resolution);
-    }
+    const auto place = [](const SHEETEXTENT& sheet, double resolution, unsigned whole, unsigned size, double distance,
+                          bool from_end) {
+        const int on_page = placeOf(distance, resolution);
+        const int start = sheet.startOf(whole, resolution) + (from_end ? int(whole) - int(size) - on_page : on_page);
+        return sheet.startBetweenMargins(start, size, resolution);
+    };
+    const bool turned = page.turned_by_sheet;
+    item.x = place(list.sheet.across, list.x_resolution, page.width, item.width, turned ? logo.y : logo.x,
+                   turned || item.mirrored);
+    item.y = place(list.sheet.down, list.y_resolution, page.height, item.height, turned ? logo.x : logo.y,
+                   turned && item.mirrored);
     item.source = std::move(source);
     return 0;
 }
@@ -241,7 +247,7 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile
         right = std::max(right, std::int64_t{item.x} + item.width);
         bottom = std::max(bottom, std::int64_t{item.y} + item.height);
     }
-    const auto& [across, down] = list.sheet;
+    const SHEETEXTENT &across = list.sheet.across, &down = list.sheet.down;
     if (across.length > 0) left = 0, right = std::min<std::int64_t>(right, across.room(list.x_resolution));
     if (down.length > 0) top = 0, bottom = std::min<std::int64_t>(bottom, down.room(list.y_resolution));
     if (!isPageSize(right - left, bottom - top)) return -1;

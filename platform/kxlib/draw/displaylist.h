@@ -26,7 +26,8 @@ struct DISPLAYITEM {
     decltype(&::InputFilterGetNextPageInfo) getNextPageInfo = nullptr;
     decltype(&::InputFilterReadScanline) readScanline = nullptr;
     decltype(&::InputFilterClose) close = nullptr;
-    std::array<double, 4> crop{};  // left, top, right, bottom; inches of the item before it is turned
+    bool mirrored = false, negative = false;  // what its reader or its logo's file gives is changed so, before all else
+    std::array<double, 4> crop{};             // left, top, right, bottom; inches of the scaled item before it is turned
 
     // Answers of Init. `page` describes the planes that the list delivers. Place and size are pixels of the page, which
     // an item on a sheet can reach beyond.

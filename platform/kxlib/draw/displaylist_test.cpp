@@ -129,7 +129,7 @@ TEST(DisplayList, shapesAndPlacesAPage)
         {"by an angle that is a quarter", {"2 12", "1 11", "0 10"}, {}, rotation(ROTATION_FREE), 1, 1, 0, 0, 0, 0, -90},
         {"moved", {"0 0 0 0", "0 0 1 2", "0 10 11 12"}, {}, 0, 1, 1, 0.1, 0.1},
         {"beyond the corner", {"0 1 2", "10 11 12"}, {}, 0, 1, 1, -0.2, -0.1},
-        {"half as wide", {"1", "11"}, {0, 0, 0.1, 0}, 0, 0.5},
+        {"half as wide, and cropped then", {"1", "11"}, {0, 0, 0.05, 0}, 0, 0.5},
         {"as wide as asked for", {"0 0 1 1 2 2", "0 0 1 1 2 2"}, {0, 0, 0, 0.1}, 0, 1, 1, 0, 0, 0.6},
         {"as high as asked for", {"0 0 1 1 2 2", "0 0 1 1 2 2"}, {0, 0, 0, 0.1}, 0, 1, 1, 0, 0, 0, 0.2},
         {"turned with its own size",
@@ -148,6 +148,19 @@ TEST(DisplayList, shapesAndPlacesAPage)
         {"moved beyond the sheet", {"0 0 0 0", "0 0 0 0"}, {}, 0, 1, 1, 0.4, 0, 0, 0, 0, 10, with_margins},
         {"partly beyond it", {"0 0 0 0", "0 0 0 1"}, {}, 0, 1, 1, 0.2, 0.1, 0, 0, 0, 10, with_margins},
         {"before it", {"12"}, {}, 0, 1, 1, -0.2, -0.1, 0, 0, 0, 10, with_margins},
+        {"kept as it is on an upright sheet",
+         {"0 1", "10 11"},
+         {},
+         rotation(ROTATION_0),
+         1,
+         1,
+         0,
+         0,
+         0,
+         0,
+         0,
+         10,
+         upright},
     };
     for (const CASE& c : cases) {
         DISPLAYLIST list{.x_resolution = c.resolution, .y_resolution = c.resolution};
@@ -164,6 +177,37 @@ TEST(DisplayList, shapesAndPlacesAPage)
         item.pagesetup.rotation_angle = c.angle;
         ASSERT_EQ(KXDisplayListInit(list, nullptr), 0) << c.what;
         EXPECT_EQ(linesOf(list), c.lines) << c.what;
+    }
+}
+
+// That comes first: what is cropped, and where the page is turned to, doesn't depend on who mirrors it.
+TEST(DisplayList, mirrorsAndInvertsWhatItReads)
+{
+    PAGEFOLDER folder;
+    const std::string path = imagedPage(folder, {.width = 3,
+                                                 .height = 2,
+                                                 .image_type = OVIMG_TYPE_CMYK,
+                                                 .x_resolution = 10,
+                                                 .y_resolution = 10,
+                                                 .colour_count = 4});
+    const struct {
+        bool mirrored, negative;
+        std::vector<std::string> lines;
+    } cases[] = {
+        {false, false, {"11 1", "12 2"}},
+        {true, false, {"11 1", "10 0"}},
+        {false, true, {"244 254", "243 253"}},
+        {true, true, {"244 254", "245 255"}},
+    };
+    for (const auto& c : cases) {
+        DISPLAYLIST list{.x_resolution = 10, .y_resolution = 10};
+        DISPLAYITEM& item = list.items.emplace_back(pageItem(path));
+        item.mirrored = c.mirrored;
+        item.negative = c.negative;
+        item.crop = {0.1, 0, 0, 0};
+        item.pagesetup.options1 = ROTATION_90 << 6;
+        ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
+        EXPECT_EQ(linesOf(list), c.lines) << c.mirrored << c.negative;
     }
 }
 
@@ -391,6 +435,10 @@ TEST(DisplayList, putsALogoOnThePage)
     DISPLAYLIST turned{.x_resolution = 1, .y_resolution = 1, .sheet = {{2}, {3}}, .items = list.items};
     turned.items[1].pagesetup.logo->x = 2;
     turned.items[1].pagesetup.logo->y = 0;
+    ASSERT_EQ(KXDisplayListInit(turned, nullptr), 0);
+    EXPECT_EQ(linesOf(turned), (std::vector<std::string>{"10 0", "11 1", "12 0"}));
+    turned.items[1].mirrored = true;  // its place counts from the other side of the page
+    turned.items[1].pagesetup.logo->x = 0;
     ASSERT_EQ(KXDisplayListInit(turned, nullptr), 0);
     EXPECT_EQ(linesOf(turned), (std::vector<std::string>{"10 0", "11 1", "12 0"}));
 

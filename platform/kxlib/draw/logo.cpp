@@ -47,7 +47,7 @@ QImage readPicture(const std::string& path, PICTUREMEMORY& memory, const ABORTFL
 
 std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& rgb_profile,
                                                const std::string& cmyk_profile, const SCANLINEBUF& page,
-                                               double x_resolution, double y_resolution, bool turned,
+                                               double x_resolution, double y_resolution, bool turned, bool mirrored,
                                                const ABORTFLAG* abort)
 {
     auto result = std::make_unique<LOGOPICTURE>();
@@ -62,6 +62,7 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& 
     const PICTURESIZE own{inches(picture.width(), picture.dotsPerMeterX()),
                           inches(picture.height(), picture.dotsPerMeterY())};
     auto [width, height] = resized(own, {logo.width, logo.height});
+    if (mirrored) picture = picture.mirrored(true, false);
     if (turned) {
         picture = picture.transformed(QTransform().rotate(90));
         std::swap(width, height);

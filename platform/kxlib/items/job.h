@@ -110,7 +110,8 @@ enum : unsigned {  // RIPJOBPAGE::flags
     PAGEFLAG_ICC_USED = 0x400000,             // the embedded profile was used; icc_profile_name names it
     PAGEFLAG_MEASURED_BY_PRINTER = 0x800000,  // calibration strip that the printer measures
     PAGEFLAG_MIRRORED = 0x1000000,            // of an imaged page: its raster is mirrored already,
-    PAGEFLAG_NEGATIVE = 0x2000000             // or inverted
+    PAGEFLAG_NEGATIVE = 0x2000000,            // or inverted
+    PAGEFLAG_LOOK_NOTED = 0x4000000           // those two are right; an earlier version never set them
 };
 struct RIPJOBPAGE {
     int x_position = 0, y_position = 0;  // pixels on the sheet
@@ -146,7 +147,7 @@ struct LOGMESSAGE {
     std::string module, routine, text;
     std::int64_t time = 0;
     int level = 2;        // 2 error, 3 warning, 4 server event, 5 job event, 6 debugging
-    int session = 0;      // log session that it is sent to, else 0
+    int session = 0;      // log session that it is sent to; of a job's own message: KXQUEUE of the step that it is from
     unsigned job_id = 0;  // job whose step logged it, else 0
     KX_FIELDS(LOGMESSAGE, module, routine, text, time, level, session, job_id)
 };

@@ -33,13 +33,14 @@ enum PAGESCALING : unsigned {
     SCALING_DRAXEL = 15      // while a Draxel placement is imaged
 };
 enum PAGEROTATION : unsigned {
-    ROTATION_NONE = 0,
+    ROTATION_NONE = 0,  // nobody has chosen: a page lies as its cut sheet does
     ROTATION_AUTO = 1,  // counts as 90 degrees where resolutions are swapped
     ROTATION_90 = 2,
     ROTATION_180 = 3,
     ROTATION_FREE = 4,  // by rotation_angle
     ROTATION_270 = 5,
-    ROTATION_FIT = 6  // turned by 90 degrees when that fits better: DRAXEL_FIT
+    ROTATION_FIT = 6,  // turned by 90 degrees when that fits better: DRAXEL_FIT
+    ROTATION_0 = 7     // chosen: the page stays as it is on every sheet
 };
 enum : unsigned {  // input kinds: PAGESETUP::options2, PAGESETUPPOOL::inputs, KXINPUT::kind
     INPUT_DROP_FOLDER1 = 0x2,

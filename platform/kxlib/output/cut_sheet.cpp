@@ -40,9 +40,27 @@ bool SHEETEXTENT::lacksBleed(unsigned pixels, double resolution) const
     return length > 0 && before < 0 && std::abs(pixels / resolution - length) <= point;
 }
 
+int SHEETEXTENT::startBetweenMargins(int start, unsigned pixels, double resolution) const
+{
+    if (!(length > 0) || cutsOff(start, pixels, resolution)) return start;
+    if (after > 0) start = std::min(start, int(room(resolution)) - int(pixels));
+    return before > 0 ? std::max(start, 0) : start;
+}
+
+bool isLying(double width, double height)
+{
+    constexpr double rounding = 1 / 25.4;  // both sides to whole points, pixels or half millimetres
+    return width > height + rounding;
+}
+
 bool CUTSHEET::turns(double width, double height) const
 {
-    return isKnown() && (across.length > down.length ? width < height : across.length < down.length && width > height);
+    const auto fits = [](const SHEETEXTENT& extent, double size) {
+        return size <= extent.length - extent.before - extent.after + point;
+    };
+    if (!isKnown() || (shared && fits(across, width) && fits(down, height))) return false;
+    return isLying(across.length, down.length) ? isLying(height, width)
+                                               : isLying(down.length, across.length) && isLying(width, height);
 }
 
 static bool isBack(const KXJOB& job)
@@ -55,8 +73,9 @@ CUTSHEET cutSheetOf(const KXJOB& job)
 {
     if (!job.media) return {};
     const MEDIASETUP& media = *job.media;
-    CUTSHEET sheet{{media.cut_sheet_width, media.hardware_margin_left, media.hardware_margin_right},
-                   {media.cut_sheet_height, media.hardware_margin_top, media.hardware_margin_bottom}};
+    CUTSHEET sheet{.across = {media.cut_sheet_width, media.hardware_margin_left, media.hardware_margin_right},
+                   .down = {media.cut_sheet_height, media.hardware_margin_top, media.hardware_margin_bottom},
+                   .shared = (job.flags & JOB_NEST) != 0};
     if (media.flags & MEDIA_TURNS_BACKS && job.flags2 & JOB2_DUPLEX)
         for (SHEETEXTENT* const extent : {&sheet.across, &sheet.down}) {
             extent->turned_behind = true;

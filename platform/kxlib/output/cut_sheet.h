@@ -21,15 +21,23 @@ struct SHEETEXTENT {
     bool cutsOff(int start, unsigned pixels, double resolution) const;
     // The page ends with the sheet, where the printer prints beyond the edge.
     bool lacksBleed(unsigned pixels, double resolution) const;
+
+    // Where a picture begins that would begin at `start`: it is moved out of a margin, as far as there is room. One
+    // that reaches beyond the sheet stays where it is.
+    int startBetweenMargins(int start, unsigned pixels, double resolution) const;
 };
 
 struct CUTSHEET {
     SHEETEXTENT across, down;
+    bool shared = false;  // by several pages
 
     bool isKnown() const { return across.length > 0 && down.length > 0; }
-    // The page is wider than high and the sheet isn't, or the other way round: it is turned by a quarter.
+    // The page lies across the sheet, so it is turned by a quarter. On a shared sheet it isn't, if it fits as it is.
     bool turns(double width, double height) const;
 };
+
+// The page is wider than high, and not just because its size was rounded.
+bool isLying(double width, double height);
 
 // That of the job's page, as the driver has reported it with the job's media set-up; without lengths on a roll.
 CUTSHEET cutSheetOf(const KXJOB& job);

@@ -55,4 +55,29 @@ TEST(CutSheet, turnsAPageThatLiesOtherwise)
     EXPECT_TRUE(lying.turns(5, 7));
     for (const CUTSHEET& sheet : {lying, square, roll}) EXPECT_FALSE(sheet.turns(7, 5));
     EXPECT_FALSE(upright.turns(7, 7));
+    EXPECT_FALSE(upright.turns(7.03, 7)) << "a size that was rounded";
+
+    const CUTSHEET shared{.across = {8, 0.2, 0.2}, .down = {11, 0.2, 0.2}, .shared = true};
+    EXPECT_FALSE(shared.turns(7, 5));
+    EXPECT_TRUE(shared.turns(8, 5)) << "it would lose what lies in the margins";
+}
+
+TEST(CutSheet, aLogoAvoidsTheMargins)
+{
+    const SHEETEXTENT sheet{10, 0.25, 0.75}, borderless{10, -0.1, -0.1}, roll;
+    const struct {
+        const char* what;
+        const SHEETEXTENT& sheet;
+        int start, moved;
+        unsigned width = 200;
+    } cases[] = {
+        {"at the corner of a page as large as the sheet", sheet, -25, 0},
+        {"at its other end", sheet, 775, 700},
+        {"between the margins", sheet, 300, 300},
+        {"as wide as the sheet", sheet, -25, 0, 1000},
+        {"partly beyond the sheet", sheet, -60, -60},
+        {"in the bleed", borderless, -5, -5},
+        {"before the page of a roll", roll, -25, -25},
+    };
+    for (const auto& c : cases) EXPECT_EQ(c.sheet.startBetweenMargins(c.start, c.width, 100), c.moved) << c.what;
 }

@@ -5,6 +5,7 @@
 #include "kxlib/system/start.h"
 #include "programs/ovserver/output/draxel.h"
 #include "programs/ovserver/output/sheets.h"
+#include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/previews/preview.h"
 
@@ -92,6 +93,7 @@ public:
         const auto model = OVIMG_Open(page.files[0].path);
         if (!model || !placePages() || !chooseSize(page)) return -1;
         page.type = PAGE_IMAGED;
+        if (first.pagesetup) page.flags |= lookOf(*first.pagesetup);
         page.files[0].path = GetScratchFile(KXGetVariables()->print_dir + "/" + MakeValidFilename(job.name), ".ovg");
         if (page.files[0].path.empty()) return -1;
         job.output_pages = {page};

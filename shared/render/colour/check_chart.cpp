@@ -28,8 +28,9 @@ std::optional<CALCHECKCHART> chartOf(const KXJOB& job, const PAGESETUP& pagesetu
 
 void listChart(KXJOB& job, const PAGESETUP& pagesetup, const RENDEROBJECT& stage, CALCHECKCHART chart, CHARTPLACE place)
 {
-    const auto& [across, down] = cutSheetOf(job);
-    if (place.width > across.room(stage.x_resolution) || place.y + place.height > down.room(stage.y_resolution))
+    const CUTSHEET sheet = cutSheetOf(job);
+    if (place.width > sheet.across.room(stage.x_resolution) ||
+        place.y + place.height > sheet.down.room(stage.y_resolution))
         KXLOG(LOG_LEVEL_WARNING, "The calibration chart of job %s has no room on its sheet and is cut off",
               job.name.c_str());
     RIPJOBPAGE& page = job.output_pages.emplace_back(pageOfStage(stage, PAGE_CALCHECK));

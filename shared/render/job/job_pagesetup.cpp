@@ -24,6 +24,14 @@ PAGESCALE scaleOf(const PAGESETUP& pagesetup)
     return scale;
 }
 
+unsigned lookOf(const PAGESETUP& pagesetup)
+{
+    unsigned look = PAGEFLAG_LOOK_NOTED;
+    if (pagesetup.options1 & OPTION1_MIRROR) look |= PAGEFLAG_MIRRORED;
+    if (pagesetup.options1 & OPTION1_NEGATIVE) look |= PAGEFLAG_NEGATIVE;
+    return look;
+}
+
 PAGESCALE imagingScaleOf(const PAGESETUP& pagesetup)
 {
     const PAGESCALING scaling = scalingOf(pagesetup);

@@ -17,6 +17,8 @@ struct PAGESCALE {
 };
 // what an imaged page remembers, so that rendering makes up for a change
 PAGESCALE scaleOf(const PAGESETUP& pagesetup);
+// the same for mirrored and negative pages: PAGEFLAG_ of an imaged page
+unsigned lookOf(const PAGESETUP& pagesetup);
 // also the factors that fit a page to a size, which imaging alone applies
 PAGESCALE imagingScaleOf(const PAGESETUP& pagesetup);
 

@@ -59,7 +59,7 @@ SPOTHANDLING spotsOf(const KXJOB& job, const PAGESETUP& pagesetup)
 
 void warnOfSheet(const DISPLAYLIST& list, const KXJOB& job)
 {
-    const auto& [across, down] = list.sheet;
+    const SHEETEXTENT &across = list.sheet.across, &down = list.sheet.down;
     const double x_dpi = list.x_resolution, y_dpi = list.y_resolution;
     const auto printed = [](std::int64_t start, unsigned length, unsigned room) {
         return std::max(0L, std::min<std::int64_t>(start + length, room) - std::max(0L, start));
@@ -87,6 +87,14 @@ DISPLAYITEM& addItem(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pages
     return item;
 }
 
+void addLogo(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
+{
+    const RIPJOBPAGE* const page = imagedPageOf(job);
+    DISPLAYITEM& item = addItem(list, job, pagesetup);
+    item.kind = DISPLAYITEM::LOGO_PICTURE;
+    item.mirrored = page && page->flags & PAGEFLAG_LOOK_NOTED && pagesetup.options1 & OPTION1_MIRROR;
+}
+
 int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
 {
     const RIPJOBPAGE* const page = imagedPageOf(job);
@@ -100,6 +108,10 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
     item.pagesetup.x_scale = scaleOf(pagesetup).x / (page->x_scale > 0 ? page->x_scale : 1);
     item.pagesetup.y_scale = scaleOf(pagesetup).y / (page->y_scale > 0 ? page->y_scale : 1);
     item.pagesetup.x_factor = item.pagesetup.y_factor = 1;
+    // Nor is it mirrored or inverted again. Pages of earlier versions don't say how they look, and print as they are.
+    const unsigned missing = page->flags & PAGEFLAG_LOOK_NOTED ? page->flags ^ lookOf(pagesetup) : 0;
+    item.mirrored = missing & PAGEFLAG_MIRRORED;
+    item.negative = missing & PAGEFLAG_NEGATIVE && !isDraxelNestedKXJOB(job);  // a sheet is blank between its pages
     if (!(pagesetup.options2 & OPTION2_TRIM))
         item.crop = {pagesetup.crop_left, pagesetup.crop_top, pagesetup.crop_right, pagesetup.crop_bottom};
     // their plates stand where the printer has them
@@ -182,8 +194,7 @@ int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup)
     list.spots = spotsOf(job, pagesetup);
     if (isCalcheckChart(job)) addChart(list, job, pagesetup);
     else if (addImagedPage(list, job, pagesetup)) return -1;
-    if (pagesetup.options2 & OPTION2_LOGO && pagesetup.logo)
-        addItem(list, job, pagesetup).kind = DISPLAYITEM::LOGO_PICTURE;
+    if (pagesetup.options2 & OPTION2_LOGO && pagesetup.logo) addLogo(list, job, pagesetup);
     if (KXDisplayListInit(list, stage.colourspace_paper_profile ? &*stage.colourspace_paper_profile : nullptr))
         return -1;
     warnOfSheet(list, job);

@@ -158,6 +158,8 @@ public:
         page.bits.assign(channels, output.bits);
         page.x_scale = scaleOf(pagesetup).x;
         page.y_scale = scaleOf(pagesetup).y;
+        // The job has the set-up as it was given. This one lacks what the input filter does by itself.
+        page.flags = lookOf(job_.pagesetup ? *job_.pagesetup : pagesetup);
         if (input_flag) page.flags |= PAGEFLAG_MARKED;
         PAGEFILE& file = page.files.emplace_back();
         file.path = path;

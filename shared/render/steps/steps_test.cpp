@@ -16,6 +16,7 @@
 #include <csignal>
 #include <functional>
 #include <numeric>
+#include <set>
 #include <sys/resource.h>
 #include <thread>
 
@@ -260,6 +261,37 @@ TEST_F(Steps, aFilterTakesTheNegativeOver)
                            line, 0);
         EXPECT_EQ(line[0], c.inverted ? 255 - 31 : 31) << c.name;
     }
+}
+
+// The page is imaged with one set-up and rendered with another.
+TEST_F(Steps, aPageLooksAsTheSetupThatItIsPrintedWith)
+{
+    const auto print = [&](unsigned imaged_with, unsigned printed_with, bool by_this_version = true) {
+        const auto choose = [&](unsigned options1) {
+            PAGESETUP setup = pagesetup("contone");
+            setup.options1 = options1;
+            KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], setup);
+        };
+        choose(imaged_with);
+        EXPECT_EQ(image(document("page", "20 10\n")), 0);
+        KXJOB job = *KXJobGetGenericQueue(QUEUE_RENDER).back();
+        if (!by_this_version)
+            job.output_pages.at(0).flags &= ~(PAGEFLAG_LOOK_NOTED | PAGEFLAG_MIRRORED | PAGEFLAG_NEGATIVE);
+        choose(printed_with);
+        ABORTFLAG abort = 0;
+        EXPECT_EQ(render(job, abort), 0);
+        return content(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files.at(0).path);
+    };
+    constexpr unsigned looks[] = {0, OPTION1_MIRROR, OPTION1_NEGATIVE, OPTION1_MIRROR | OPTION1_NEGATIVE};
+    std::set<std::vector<std::uint8_t>> different;
+    for (const unsigned printed_with : looks) {
+        const std::vector<std::uint8_t> straight = print(printed_with, printed_with);
+        different.insert(straight);
+        for (const unsigned imaged_with : looks)
+            EXPECT_EQ(print(imaged_with, printed_with), straight) << imaged_with << " to " << printed_with;
+        EXPECT_EQ(print(printed_with, 0, false), straight) << "of an earlier version, which didn't note it";
+    }
+    EXPECT_EQ(different.size(), std::size(looks));
 }
 
 // Blank margins go while the page is imaged, and its thumbnail follows.
