@@ -8,6 +8,7 @@
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/plugins/printer_status.h"
 #include "kxlib/system/start.h"
+#include "kxlib/system/units.h"
 #include "kxlib/usergui/papers.h"
 #include "kxlib/plugins/model_names.h"
 #include "programs/kxclient/settings.h"
@@ -316,6 +317,13 @@ public:
         return option ? '\'' + option->label + '=' + option->choices.at(std::size_t(model.choice)) + '\'' : "";
     }
 
+    // The name of the chosen sheet size; empty where the driver has no option for it.
+    std::string sheetSize() const
+    {
+        const auto size = std::ranges::find(options_.gadgets, UGD_SHEET_SIZE, &USERGUIGADGET::display);
+        return size == options_.gadgets.end() ? "" : size->choices.at(std::size_t(size->value));
+    }
+
     // The name of the model that is stored; the driver's own where it has no option for it.
     std::string model()
     {
@@ -385,6 +393,7 @@ struct COMPLETEDMEDIA {
     std::string model;
     std::vector<std::string> other_widths = {};  // the settings that make it another one
     std::size_t papers = 0;                      // of which the printer or the driver offers so many
+    std::string sheet_size = {};
     std::vector<std::string> missing_files = {};
     std::vector<CMYKCOLOUR> profile_colours = {};  // empty: it needs no profile of the user's
 };
@@ -424,6 +433,7 @@ std::optional<COMPLETEDMEDIA> completeMedia(SERVERCONNECTION& server, int id, co
     COMPLETEDMEDIA done{.colours = chosen->word,
                         .model = options.model(),
                         .papers = options.papers(),
+                        .sheet_size = options.sheetSize(),
                         .missing_files = outcome.missing_files,
                         .profile_colours = coloursOfOwnProfile(chosen->colourspace, outcome.inks)};
     for (const DRIVERMODEL& other : driver.other_widths) done.other_widths.push_back(options.settingOf(other));
@@ -665,6 +675,10 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
         std::printf("If yours has another width: kxclient settings media '%s' %s\n", name, setting.c_str());
     if (added.monitored && done->papers > 0)
         std::printf("It has %zu papers; `kxclient settings media '%s'` lists and chooses them\n", done->papers, name);
+    if (media.cut_sheet_width > 0 && media.cut_sheet_height > 0 && !done->sheet_size.empty())
+        std::printf("Its sheet size is %s, %.0f x %.0f mm; `kxclient settings media '%s'` changes it\n",
+                    done->sheet_size.c_str(), InchesToMillimetres(media.cut_sheet_width),
+                    InchesToMillimetres(media.cut_sheet_height), name);
     for (const std::string& file : done->missing_files)
         std::printf("%s is missing; get it from the printer's maker, or jobs may fail\n", file.c_str());
     if (!done->profile_colours.empty())

@@ -117,7 +117,7 @@ inline constexpr PAPERSIZE paperSizes[] = {
     {"8K 273 x 394mm",                       273.05,  394.04,  19, 6450,  9308},
     {"User defined"},
 };
-inline constexpr int USER_DEFINED_SIZE = 48;
+inline constexpr int NO_SIZE = 0, A4_SIZE = 5, USER_DEFINED_SIZE = 48;
 // clang-format on
 
 }  // namespace oki

@@ -57,7 +57,7 @@ inline constexpr DRIVEROPTION sheet_feeders =
         .coded(sheet_bins, BIN_P1);
 
 inline constexpr DRIVEROPTION sheet_size =
-    choice(2, "Sheet size", namesIn<printer_papersizes>, USER_DEFINED_SHEET, SHEET_SIZE, UGD_SHEET_SIZE).otherwise(0);
+    choice(2, "Sheet size", namesIn<printer_papersizes>, A4_SHEET, SHEET_SIZE, UGD_SHEET_SIZE).otherwise(0);
 inline constexpr DRIVEROPTION sheet_units =
     choice(5, "Units for user defined page sizes", texts<"mm", "inches", "cm">, 0, SHEET_UNITS, UGD_UNITS);
 inline constexpr DRIVEROPTION sheet_width =

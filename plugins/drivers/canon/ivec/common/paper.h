@@ -31,7 +31,7 @@ inline constexpr PAPERSIZE printer_papersizes[] = {
     {"User defined"},
 };
 // clang-format on
-inline constexpr int USER_DEFINED_SHEET = std::size(printer_papersizes) - 1;
+inline constexpr int A4_SHEET = 1, USER_DEFINED_SHEET = std::size(printer_papersizes) - 1;
 
 // The sheet of a printer that takes nothing else. A width or height of 0 is one that the user left open.
 PAPERSIZE chosenSheet(const SETTINGS& settings);

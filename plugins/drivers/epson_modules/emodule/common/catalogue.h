@@ -47,6 +47,9 @@ constexpr DRIVEROPTION bottomMargin(unsigned id)
 
 // Sheets
 
+template <const auto& Sizes>
+constexpr int a4_of = int(std::ranges::find(Sizes, std::string_view("A4"), &SHEETSIZE::name) - std::begin(Sizes));
+
 template <const auto& Sizes> constexpr DRIVEROPTION sheetSize(unsigned id, int value = 0)
 {
     return unstored(choice(id, "Sheet size", namesIn<Sizes>, value, SHEET_SIZE, UGD_SHEET_SIZE), 0).otherwise(0);

@@ -15,7 +15,7 @@ constexpr auto options = tableOf<DRIVEROPTION>(
     option::paperSource<sources>(5),
     option::borderless(11),
     separator(13),
-    option::sheetSize<p600_sheets>(6, 7),
+    option::sheetSize<p600_sheets>(6, option::a4_of<p600_sheets>),
     option::sheetUnits(9),
     option::sheetWidth(7),
     option::sheetHeight(8),

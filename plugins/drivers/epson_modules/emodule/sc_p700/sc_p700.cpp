@@ -28,7 +28,7 @@ constexpr auto options = tableOf<DRIVEROPTION>(
     option::paperSource<sources>(5),
     option::borderless(13),
     separator(14),
-    option::sheetSize<p700_sheets>(6, 7),
+    option::sheetSize<p700_sheets>(6, option::a4_of<p700_sheets>),
     option::sheetUnits(9),
     option::sheetWidth(7),
     option::sheetHeight(8),
