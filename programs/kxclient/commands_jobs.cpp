@@ -430,10 +430,11 @@ void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document)
     }
 }
 
-// Where the destination "folder" has put the job's print file; empty for other destinations and another machine's
-// folders.
-fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job)
+// Where the destination "folder" has put the job's print data, the first of its files; empty for other destinations and
+// another machine's folders.
+fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job, const RIPJOBPAGE& print)
 {
+    if (print.files.empty()) return {};
     try {
         const PRINTER printer = itemOf<TYPE_PRINTER>(server, job.printer_id);
         const DESTINATION destination = itemOf(server, printer.destination_key);
@@ -443,7 +444,7 @@ fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job)
         for (const auto& entry :
              fs::directory_iterator(fs::path(KXGetVariables()->root) / optionText(&settings, 1), error))
             if (entry.path().stem().string().ends_with("_" + std::to_string(job.id)) &&
-                entry.path().extension() != ".png")
+                entry.path().extension() == fs::path(print.files.front().path).extension())
                 return entry.path();
     } catch (const SERVERERROR&) {
     }
@@ -477,11 +478,12 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
         say(job.copies_printed ? "was cancelled after " + copies : "was cancelled");
         return false;
     }
-    if (!KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)) {
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
+    if (!page) {
         say("is split into films, each with a job of its own");
         return true;
     }
-    const fs::path print = deliveredFile(server, job);
+    const fs::path print = deliveredFile(server, job, *page);
     say(print.empty() ? "is printed" : "is printed: " + print.string());
     if (print.empty() || job.rendered_preview.empty() || gone) return true;
     fs::path picture = print;

@@ -67,6 +67,7 @@ KXJOBEDIT forgetRendering(KXKEY_ELEMENT pagesetup)
         job.percent = 0;
         job.done_time = 0;
         forgetErrors(job);
+        forgetRenderingMessages(job);
     };
 }
 

@@ -52,13 +52,24 @@ void takeErrors(KXJOB& job, const KXSTEPLOG& log)
 
 void addMessages(KXJOB& job, const std::vector<LOGMESSAGE>& messages)
 {
-    for (const LOGMESSAGE& message : messages)
-        if (std::ranges::count(job.log, message.text, &LOGMESSAGE::text) == 0) job.log.push_back(message);
+    for (const LOGMESSAGE& message : messages) {
+        if (std::ranges::count(job.log, message.text, &LOGMESSAGE::text) != 0) continue;
+        job.log.push_back(message);
+        job.log.back().session = static_cast<int>(job.queue);
+    }
 }
 
 void forgetErrors(KXJOB& job)
 {
     std::erase_if(job.log, [](const LOGMESSAGE& message) { return message.level < LOG_LEVEL_WARNING; });
+}
+
+void forgetRenderingMessages(KXJOB& job)
+{
+    std::erase_if(job.log, [](const LOGMESSAGE& message) {
+        constexpr int queues[] = {QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT};
+        return std::ranges::count(queues, message.session) != 0;
+    });
 }
 
 void keepWarnings(KXJOB& job, const KXSTEPLOG& log)

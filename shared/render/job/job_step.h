@@ -35,9 +35,11 @@ int writeJobBack(const KXJOB& job);
 void updateJobStep(KXJOB& job, unsigned percent);
 void stopJobStep(KXJOB& job);
 
-// Warnings stay with a job through all its steps; errors go when it is tried again. None of these writes it back.
+// Warnings stay with a job through all its steps; errors go when it is tried again, and what rendering and printing had
+// to say when the job is rendered anew. None of these writes it back.
 void addMessages(KXJOB& job, const std::vector<LOGMESSAGE>& messages);  // those whose text it doesn't have yet
 void forgetErrors(KXJOB& job);
+void forgetRenderingMessages(KXJOB& job);
 void keepWarnings(KXJOB& job, const KXSTEPLOG& log);  // of a step that has just succeeded
 void takeErrors(KXJOB& job, const KXSTEPLOG& log);    // and warnings, in place of earlier errors
 
