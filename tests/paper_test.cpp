@@ -199,6 +199,45 @@ TEST_F(Paper, nestSheetsLeaveTheMarginsFree)
     }
 }
 
+// Lying pages of a quarter of the sheet. One alone is turned to lie like the sheet.
+TEST_F(Paper, aPageIsTurnedOnlyWhereThatHelps)
+{
+    const ADDEDPRINTER printer(server, "drv-epson-wf-r8590", {"rgb", {}, "300"});
+    EXPECT_NE(printer.said.find("Its sheet size is A4, 210 x 297 mm"), std::string::npos) << printer.said;
+    const struct {
+        const char* setup;
+        unsigned pages, sheets;
+        bool turned;
+    } cases[] = {
+        {"nesting=off", 1, 1, true},
+        {"nesting=on", 4, 2, false},
+        {"nesting=off rotation=0", 1, 1, false},
+        {"nesting=on rotation=90", 1, 1, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.setup);
+        server.client("set pagesetup " + printer.name + ' ' + c.setup);
+        std::ofstream(server.root / "pages.ps") << framed(148, 105, 20, c.pages);
+        const std::size_t earlier = jobsIn(server, QUEUE_DONE).size();
+        server.client("print --no-wait --to " + printer.name + " '" + (server.root / "pages.ps").string() + "'");
+        const bool nests = c.setup[std::string_view("nesting=o").size()] == 'n';
+        const auto rendered = [&] {
+            const std::size_t waiting = jobsIn(server, QUEUE_NEST).size(), done = jobsIn(server, QUEUE_DONE).size();
+            return nests ? waiting > 0 && waiting + 2 * (done - earlier) == c.pages : done > earlier;
+        };
+        ASSERT_TRUE(waitUntil(rendered)) << server.client("jobs");
+        server.client("flush " + printer.name);
+        ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_DONE).size() == earlier + c.sheets; }))
+            << server.client("jobs");
+        for (const auto& entry : std::filesystem::directory_iterator(server.root / "prints")) {
+            const INKFRAME frame = frameAround(readEscprPages(contentOf(entry)).at(0), 600, 600);
+            const double width = frame.right - frame.left, turned = 105 - 41, lying = 148 - 41;
+            EXPECT_NEAR(width, MillimetresToInches(c.turned ? turned : lying) * 300, 2);
+            std::filesystem::remove(entry);
+        }
+    }
+}
+
 TEST_F(Paper, aPageThatDoesNotSuitItsSheetSaysSo)
 {
     const std::string too_large = "reaches beyond the sheet", white_edges = "may get white edges";
@@ -245,7 +284,9 @@ TEST_F(Paper, aSoftShadowFadesWithItsOpacity)
                  {"drv-canon-tx4000", "black", readIvecPages}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.driver);
-        const PRINTOUT out = ADDEDPRINTER(server, c.driver, {.colours = c.colours}).print(shadow);
+        const ADDEDPRINTER printer(server, c.driver, {.colours = c.colours});
+        server.client("set pagesetup " + printer.name + " rotation=0");
+        const PRINTOUT out = printer.print(shadow);
         ASSERT_EQ(out.files.size(), 1u) << out.messages;
         const PRINTEDPAGE page = c.read(out.files[0]).at(0);
         constexpr unsigned strips = 6;

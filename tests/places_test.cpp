@@ -6,6 +6,7 @@
 
 #include "kxlib/system/units.h"
 
+#include <algorithm>
 #include <fstream>
 #include <gmock/gmock.h>
 
@@ -17,7 +18,7 @@ namespace {
 constexpr double WIDTH = 80, HEIGHT = 100, FRAME_AT = 18;
 struct PATCH {
     double x, y;  // its middle
-} constexpr patches[] = {{28, 29}, {52, 29}};
+} constexpr patches[] = {{28, 29}, {52, 29}}, logo = {31, 69};
 const std::string upright = "<</PageSize[226.772 283.465]>>setpagedevice 72 25.4 div dup scale\n",
                   lying =
                       "<</PageSize[283.465 226.772]>>setpagedevice 72 25.4 div dup scale 100 0 translate 90 rotate\n";
@@ -60,6 +61,9 @@ const ENGINE engines[] = {
 };
 constexpr const char* other_engine = "drv-xp6090";  // at 720 dpi; pages are rendered for it first, and then anew
 
+// What a page set-up makes of the page. The logo is mirrored with it.
+enum LOOK { AS_IT_IS, MIRRORED_WITH_LOGO, NEGATIVE };
+
 class SHOP {
 public:
     SHOP() : broken_(started(server), other_engine)
@@ -70,6 +74,11 @@ public:
         std::ofstream(server.root / "page.ps") << "%!PS\n" << upright << page;
         std::ofstream(server.root / "pages.ps") << "%!PS\n" << upright << page << upright << page;
         std::ofstream(server.root / "lying.ps") << "%!PS\n" << lying << page;
+        fs::create_directories(server.root / "lib/logos");
+        EXPECT_EQ(std::system(("convert -size 20x20 xc:black -density 50 -units PixelsPerInch '" +
+                               (server.root / "lib/logos/logo.png").string() + "'")
+                                  .c_str()),
+                  0);
     }
 
     std::string printedStraight(const ENGINE&, const ADDEDPRINTER& printer)
@@ -84,7 +93,7 @@ public:
         if (engine.corner.left == 0) server.client("set pagesetup " + printer.name + " rotation=90");
         send(server, printer, "lying.ps");
         const std::string file = printed(server);
-        server.client("set pagesetup " + printer.name + " rotation=0");
+        server.client("set pagesetup " + printer.name + " rotation=sheet");
         return file;
     }
 
@@ -120,6 +129,24 @@ public:
         return printed(server);
     }
 
+    template <LOOK Look> std::string lookingSo(const ENGINE& engine, const ADDEDPRINTER& printer)
+    {
+        setLook(printer, Look);
+        const std::string file = printedStraight(engine, printer);
+        setLook(printer, AS_IT_IS);
+        return file;
+    }
+
+    template <LOOK Before, LOOK Look> std::string movedToLookSo(const ENGINE& engine, const ADDEDPRINTER& printer)
+    {
+        setLook(broken_, Before);
+        setLook(printer, Look);
+        const std::string file = movedFromAnotherPrinter(engine, printer);
+        setLook(broken_, AS_IT_IS);
+        setLook(printer, AS_IT_IS);
+        return file;
+    }
+
     std::string onBothSides(const ENGINE& engine, const ADDEDPRINTER& printer)
     {
         if (!engine.two_sided) return "";
@@ -145,6 +172,17 @@ public:
     INSTALLATION server;
 
 private:
+    void setLook(const ADDEDPRINTER& printer, LOOK look) const
+    {
+        constexpr unsigned options1[] = {0, OPTION1_MIRROR, OPTION1_NEGATIVE};
+        char set[200];
+        std::snprintf(set, sizeof set,
+                      R"( 'logo={"path": "lib/logos/logo.png", "x": %.4f, "y": %.4f}' options1=%u options2%s=%u)",
+                      MillimetresToInches(logo.x - 5), MillimetresToInches(logo.y - 5), options1[look],
+                      look == MIRRORED_WITH_LOGO ? "+" : "-", OPTION2_LOGO);
+        server.client("set pagesetup " + printer.name + set);
+    }
+
     void send(const INSTALLATION& by, const ADDEDPRINTER& printer, const char* file = "page.ps") const
     {
         ASSERT_TRUE(printer.added()) << printer.said;
@@ -191,16 +229,26 @@ private:
 // The same for every road: inks of the patches in the first page that was printed.
 using INKS = std::vector<std::vector<double>>;
 
-void expectThePage(const PRINTEDPAGE& print, const CORNER& corner, double dpi, INKS& usual)
+void expectThePage(const PRINTEDPAGE& print, const CORNER& corner, double dpi, LOOK look, INKS& usual)
 {
-    const auto x = [&](double on_page) { return MillimetresToInches(on_page - corner.left) * dpi; };
+    const auto x = [&](double on_page) {
+        return MillimetresToInches((look == MIRRORED_WITH_LOGO ? WIDTH - on_page : on_page) - corner.left) * dpi;
+    };
     const auto y = [&](double on_page) { return MillimetresToInches(on_page - corner.top) * dpi; };
     const double near = 1.5 * std::max(1.0, dpi / 720);  // one pixel, and half of one for the rounding of the sizes
-    const INKFRAME frame = frameOn(print);
-    EXPECT_NEAR(frame.left, x(FRAME_AT + 0.5), near);
-    EXPECT_NEAR(frame.top, y(FRAME_AT + 0.5), near);
-    EXPECT_NEAR(frame.right, x(WIDTH - FRAME_AT - 0.5), near);
-    EXPECT_NEAR(frame.bottom, y(HEIGHT - FRAME_AT - 0.5), near);
+    if (look != NEGATIVE) {
+        const INKFRAME frame = frameOn(print);
+        const auto [left, right] = std::minmax({x(FRAME_AT + 0.5), x(WIDTH - FRAME_AT - 0.5)});
+        EXPECT_NEAR(frame.left, left, near);
+        EXPECT_NEAR(frame.top, y(FRAME_AT + 0.5), near);
+        EXPECT_NEAR(frame.right, right, near);
+        EXPECT_NEAR(frame.bottom, y(HEIGHT - FRAME_AT - 0.5), near);
+    }
+    const auto darkest = [&](double at_x) {
+        return std::ranges::max(inksAt(print, x(at_x), y(logo.y), MillimetresToInches(3) * dpi));
+    };
+    EXPECT_EQ(darkest(logo.x) > 0.5, look != AS_IT_IS) << "the logo, or the negative's paper";
+    EXPECT_EQ(darkest(WIDTH - logo.x) > 0.5, look == NEGATIVE);
 
     INKS inks;
     for (const PATCH& patch : patches)
@@ -218,24 +266,35 @@ TEST(Places, aPageIsTheSameByEveryRoad)
     const struct {
         const char* name;
         std::string (SHOP::*print)(const ENGINE&, const ADDEDPRINTER&);
+        LOOK look = AS_IT_IS;
         bool borderless = false;
     } roads[] = {{"straight", &SHOP::printedStraight},
                  {"turned", &SHOP::turned},
                  {"moved", &SHOP::movedFromAnotherPrinter},
                  {"released", &SHOP::releasedAfterAChangeOfDriver},
                  {"nested", &SHOP::nested},
+                 {"mirrored", &SHOP::lookingSo<MIRRORED_WITH_LOGO>, MIRRORED_WITH_LOGO},
+                 {"moved and mirrored", &SHOP::movedToLookSo<AS_IT_IS, MIRRORED_WITH_LOGO>, MIRRORED_WITH_LOGO},
+                 {"moved, no longer mirrored", &SHOP::movedToLookSo<MIRRORED_WITH_LOGO, AS_IT_IS>},
+                 {"negative", &SHOP::lookingSo<NEGATIVE>, NEGATIVE},
+                 {"moved and negative", &SHOP::movedToLookSo<AS_IT_IS, NEGATIVE>, NEGATIVE},
+                 {"moved, no longer negative", &SHOP::movedToLookSo<NEGATIVE, AS_IT_IS>},
                  {"by a node", &SHOP::printedByANode},
                  {"both sides", &SHOP::onBothSides},  // these two change the printer for good
-                 {"borderless", &SHOP::borderless, true}};
+                 {"borderless", &SHOP::borderless, AS_IT_IS, true}};
     for (const ENGINE& engine : engines) {
         const ADDEDPRINTER printer(shop.server, engine.driver, engine.choices);
-        INKS usual;
+        INKS usual, usual_negative;
+        // Pages of the other engine have inks, whose negative isn't that of light.
+        const bool has_inks = engine.choices.colours == "cmyk";
         for (const auto& road : roads) {
             SCOPED_TRACE(engine.driver + std::string(", ") + road.name);
             const std::string file = (shop.*road.print)(engine, printer);
             if (file.empty()) continue;  // the printer has no such road
+            if (!has_inks) usual_negative.clear();
             for (const PRINTEDPAGE& print : engine.read(file))
-                expectThePage(print, road.borderless ? engine.borderless_corner : engine.corner, engine.dpi, usual);
+                expectThePage(print, road.borderless ? engine.borderless_corner : engine.corner, engine.dpi, road.look,
+                              road.look == NEGATIVE ? usual_negative : usual);
         }
     }
 }

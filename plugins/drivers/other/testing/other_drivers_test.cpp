@@ -124,7 +124,7 @@ TEST_F(OtherDrivers, anOkiJobStartsWithItsSettings)
     const DRIVER driver(OKI);
     KXJOB job;
     job.name = "Menu";
-    const OKIJOB read = readOki(printPage(driver, pagesetupWith(driver, {}), job, 100, 300));
+    const OKIJOB read = readOki(printPage(driver, choose(driver, {{SIZE, 0}}), job, 100, 300));
     EXPECT_THAT(read.pjl,
                 ElementsAre("", "JOB NAME = \"Menu\"", testing::StartsWith("COMMENT OKI Pro Driver "),
                             "OKIAUXJOBINFO DATA=\"DocumentName=Menu\"",

@@ -147,6 +147,7 @@ TEST_F(OtherPrinters, whiteAndVarnishAreGeneratedOrComeFromTheDocument)
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "case " << &c - cases);
         const ADDEDPRINTER printer(server, c.driver, c.choices);
+        server.client("set pagesetup " + printer.name + " rotation=0");  // the page is wider than high
         if (c.document == spots)
             server.client(
                 "set media " + printer.name +

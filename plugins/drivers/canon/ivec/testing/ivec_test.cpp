@@ -362,20 +362,25 @@ TEST_F(Ivec, fullDiskFailsThePage)
     for (const OUTPUTDRIVERINFO& info : kxdrivers.infos) {
         if (info.family != "IVEC") continue;
         const DRIVER driver(info.file_name);
+        const auto userDefinedSheet = [](USERGUI& options) {
+            for (USERGUIGADGET& option : options.gadgets)
+                if (option.label == "Sheet size") option.value = int(option.choices.size()) - 1;
+        };
         // The small page fails when it is closed, the large one on its way.
         for (const unsigned height : {1u, 4000u}) {
             std::minstd_rand noise;
-            printWith(driver, pagesetupWith(driver, {}), {}, 4000, height, [&](OutputDriverObject& object) {
-                std::filesystem::remove(object.file_names.at(0));
-                std::filesystem::create_symlink("/dev/full", object.file_names.at(0));
-                EXPECT_EQ(ENTRY(driver, OutputDriverInit)(object), 0);
-                const bool lines_taken = writeLines(driver, object, [&](BYTES& line, unsigned y) {
-                    if (y == 0) std::ranges::generate(line, [&] { return std::uint8_t(noise() >> 8); });
-                });
-                EXPECT_EQ(lines_taken, height == 1) << info.file_name;
-                EXPECT_TRUE(!lines_taken || ENTRY(driver, OutputDriverClose)(object) == -1) << info.file_name;
-                return false;
-            });
+            printWith(driver, pagesetupWith(driver, userDefinedSheet), {}, 4000, height,
+                      [&](OutputDriverObject& object) {
+                          std::filesystem::remove(object.file_names.at(0));
+                          std::filesystem::create_symlink("/dev/full", object.file_names.at(0));
+                          EXPECT_EQ(ENTRY(driver, OutputDriverInit)(object), 0);
+                          const bool lines_taken = writeLines(driver, object, [&](BYTES& line, unsigned y) {
+                              if (y == 0) std::ranges::generate(line, [&] { return std::uint8_t(noise() >> 8); });
+                          });
+                          EXPECT_EQ(lines_taken, height == 1) << info.file_name;
+                          EXPECT_TRUE(!lines_taken || ENTRY(driver, OutputDriverClose)(object) == -1) << info.file_name;
+                          return false;
+                      });
             EXPECT_THAT(takeLog(), HasSubstr("Disk full?"));
         }
     }
