@@ -8,6 +8,7 @@
 #include "programs/ovserver/output/render_again.h"
 #include "programs/ovserver/queues/queues.h"
 #include "programs/ovserver/scheduler/scheduler.h"
+#include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
 #include "shared/render/testing/painted.h"
 #include "tests/support/render_fixture.h"
@@ -261,6 +262,25 @@ TEST_F(PrinterChanges, aJobGoesToAnotherPrinter)
         EXPECT_EQ(printed(), "model_b: B 200 dpi, 120 x 80\n") << steps[step] << '\n' << unfinished();
         ASSERT_EQ(backupfs_restoreDBItemAll(a.printer_key, TYPE_PRINTER), 0);
     }
+}
+
+TEST_F(PrinterChanges, aMovedJobForgetsTheWarningsOfItsFormerPrinter)
+{
+    const unsigned id = bringTo(BEFORE_PRINTING);
+    KXJobUpdate(id, [](KXJOB& job) {
+        for (const auto& [queue, text] :
+             {std::pair(QUEUE_IMAGE, "A font is missing"), {QUEUE_RENDER, "No white ink"}}) {
+            KXJOB step{.queue = queue};
+            addMessages(step, {{.text = text, .level = LOG_LEVEL_WARNING}});
+            job.log.push_back(step.log.at(0));
+        }
+    });
+    EXPECT_TRUE(renderAgain(id, b.key));
+    const auto job = KXJobFindByJobIDReadonly(id);
+    ASSERT_EQ(job->log.size(), 1u);
+    EXPECT_EQ(job->log[0].text, "A font is missing");
+    letGo(BEFORE_PRINTING);
+    printed();
 }
 
 TEST_F(PrinterChanges, aPrinterWithAnotherDriverRefusesWhatItWouldMisread)
