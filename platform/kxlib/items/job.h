@@ -147,9 +147,10 @@ struct LOGMESSAGE {
     std::string module, routine, text;
     std::int64_t time = 0;
     int level = 2;        // 2 error, 3 warning, 4 server event, 5 job event, 6 debugging
-    int session = 0;      // log session that it is sent to; of a job's own message: KXQUEUE of the step that it is from
+    int session = 0;      // log session that it is sent to, else 0
     unsigned job_id = 0;  // job whose step logged it, else 0
-    KX_FIELDS(LOGMESSAGE, module, routine, text, time, level, session, job_id)
+    KXQUEUE queue = {};   // of a message that stays with its job: the queue of that step
+    KX_FIELDS(LOGMESSAGE, module, routine, text, time, level, session, job_id, queue)
 };
 
 struct KXJOB {

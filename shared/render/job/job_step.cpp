@@ -55,7 +55,7 @@ void addMessages(KXJOB& job, const std::vector<LOGMESSAGE>& messages)
     for (const LOGMESSAGE& message : messages) {
         if (std::ranges::count(job.log, message.text, &LOGMESSAGE::text) != 0) continue;
         job.log.push_back(message);
-        job.log.back().session = static_cast<int>(job.queue);
+        job.log.back().queue = job.queue;
     }
 }
 
@@ -67,8 +67,8 @@ void forgetErrors(KXJOB& job)
 void forgetRenderingMessages(KXJOB& job)
 {
     std::erase_if(job.log, [](const LOGMESSAGE& message) {
-        constexpr int queues[] = {QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT};
-        return std::ranges::count(queues, message.session) != 0;
+        constexpr KXQUEUE queues[] = {QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT};
+        return std::ranges::count(queues, message.queue) != 0;
     });
 }
 
