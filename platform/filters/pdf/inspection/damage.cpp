@@ -100,8 +100,6 @@ public:
     bool found = false;
 };
 
-}  // namespace
-
 // Ghostscript takes what it needs from a picture's data, and says nothing when a hole in them has made them longer.
 bool isDamagedPicture(QPDFObjectHandle picture, std::uint64_t& allowance)
 {
@@ -131,4 +129,22 @@ bool isDamagedDrawing(QPDFObjectHandle stream, std::uint64_t& allowance)
         return true;
     }
     return finder.found;
+}
+
+}  // namespace
+
+USES DAMAGEFINDER::drawing(QPDFObjectHandle streams)
+{
+    for (QPDFObjectHandle stream : streams.isArray() ? streams.getArrayAsVector() : std::vector{streams})
+        if (stream.isStream() && isDamagedDrawing(stream, allowance_)) return DAMAGED;
+    return 0;
+}
+
+USES DAMAGEFINDER::picture(QPDFObjectHandle picture)
+{
+    if (!picture.isStream()) return 0;
+    QPDFObjectHandle mask = picture.getDict().getKey("/SMask");
+    const bool damaged =
+        isDamagedPicture(picture, allowance_) || (mask.isStream() && isDamagedPicture(mask, allowance_));
+    return damaged ? DAMAGED : 0;
 }

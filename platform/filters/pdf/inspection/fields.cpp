@@ -1,0 +1,51 @@
+#include "fields.h"
+
+namespace {
+
+// The text that the field has and doesn't show.
+std::string textLackedBy(QPDFObjectHandle field)
+{
+    QPDFObjectHandle look = field.getKey("/AP").getKey("/N"), kind, value;
+    for (int depth = 0; field.isDictionary() && depth < DEEPEST; field = field.getKey("/Parent"), ++depth) {
+        if (!kind.isInitialized() && field.hasKey("/FT")) kind = field.getKey("/FT");
+        if (!value.isInitialized() && field.hasKey("/V")) value = field.getKey("/V");
+    }
+    const bool shows_text = kind.isInitialized() && (kind.isNameAndEquals("/Tx") || kind.isNameAndEquals("/Ch"));
+    if (!shows_text || !look.isStream() || !value.isInitialized() || !value.isString()) return "";
+    try {
+        const std::shared_ptr<Buffer> data = look.getStreamData(qpdf_dl_generalized);
+        const std::string_view drawing(reinterpret_cast<const char*>(data->getBuffer()), data->getSize());
+        return drawing.find("Tj") == drawing.npos && drawing.find("TJ") == drawing.npos ? value.getUTF8Value() : "";
+    } catch (const std::exception&) {  // it is damaged
+        return "";
+    }
+}
+
+}  // namespace
+
+EMPTYFIELDS::EMPTYFIELDS(QPDFObjectHandle catalogue)
+{
+    QPDFObjectHandle form = catalogue.getKey("/AcroForm");
+    reader_draws_ = form.isDictionary() && form.getKey("/NeedAppearances").isBool() &&
+                    form.getKey("/NeedAppearances").getBoolValue();
+}
+
+// Ghostscript draws fields that have no looks, with one byte a letter.
+USES EMPTYFIELDS::annotation(QPDFObjectHandle annotation)
+{
+    const std::string text = reader_draws_ ? textLackedBy(annotation) : "";
+    if (text.empty()) return 0;
+    QPDFObjectHandle value = QPDFObjectHandle::newUnicodeString(text);
+    if (value.getStringValue().starts_with("\xFE\xFF")) ++lost;
+    else fields_.push_back({annotation, value});
+    return 0;
+}
+
+bool EMPTYFIELDS::change()
+{
+    for (FIELD& field : fields_) {
+        field.annotation.replaceKey("/V", field.value);
+        field.annotation.removeKey("/AP");
+    }
+    return !fields_.empty();
+}

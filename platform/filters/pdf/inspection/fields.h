@@ -1,0 +1,21 @@
+#pragma once
+// Fields of forms that look as they did when they were empty. Some programs that fill them in leave them so, and ask
+// the reader to draw them.
+
+#include "walk.h"
+
+class EMPTYFIELDS final : public FINDER {
+public:
+    explicit EMPTYFIELDS(QPDFObjectHandle catalogue);
+    USES annotation(QPDFObjectHandle) override;
+    bool change() override;
+
+    unsigned lost = 0;  // fields whose text can't be drawn
+
+private:
+    struct FIELD {
+        QPDFObjectHandle annotation, value;
+    };
+    bool reader_draws_ = false;  // the document asks for it
+    std::vector<FIELD> fields_;
+};

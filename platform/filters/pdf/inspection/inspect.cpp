@@ -1,0 +1,152 @@
+// pdf.inspect DOCUMENT EXACT inks|light PLATES [INK...]: the program behind readPdf. It is a process of its own because
+// a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
+// (preload/resources.h). It answers in lines:
+//   page SPOTS MIXTURES OVERPRINT INCOMPLETE DAMAGED WIDTH   for each page
+//   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
+//   font NAME             no other font can take its place: the text would be random signs
+//   composite NAME        a font whose text no ordinary font can show
+//   gothic                Japanese text lacks its fonts, which are all without serifs
+//   password              it can't be read without one
+//   cut                   it is damaged and lacks its end
+//   warning TEXT          for the user
+//   error TEXT            it can't be read; the exit code is 1
+
+#include "cmyk_profiles.h"
+#include "damage.h"
+#include "fields.h"
+#include "fonts.h"
+#include "groups.h"
+#include "inks.h"
+#include "layers.h"
+#include "missing_parts.h"
+#include "overprint.h"
+#include "soft_letters.h"
+
+#include <qpdf/QPDF.hh>
+#include <qpdf/QPDFExc.hh>
+#include <qpdf/QPDFPageDocumentHelper.hh>
+#include <qpdf/QPDFWriter.hh>
+
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+
+namespace {
+
+// The end of a PDF file has a mark, which some programs follow with a little more. Without it the file is whole if the
+// table of its objects is there, which comes last: as text with a trailer, or as an object of its own.
+bool lacksEnd(const char* path)
+{
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    file.seekg(-std::min<std::streamoff>(file.tellg(), 64 << 10), std::ios::end);
+    if (!file) return false;
+    const std::string tail(std::istreambuf_iterator<char>(file), {});
+    if (tail.find("%%EOF") != tail.npos) return false;
+    const std::size_t last_end = tail.rfind("endobj"), last_begin = tail.rfind(" obj", last_end);
+    if (last_end == tail.npos || last_begin == tail.npos) return true;
+    const std::size_t trailer = tail.find("trailer", last_end), table = tail.find("/XRef", last_begin);
+    return (trailer == tail.npos || tail.find(">>", trailer) == tail.npos) && table > last_end;
+}
+
+double pageWidth(QPDFObjectHandle page)
+{
+    QPDFObjectHandle box = page.getKey("/CropBox");
+    if (!box.isRectangle()) box = page.getKey("/MediaBox");
+    if (!box.isRectangle()) return 0;
+    const QPDFObjectHandle::Rectangle r = box.getArrayAsRectangle();
+    const int turned = page.getKey("/Rotate").isInteger() ? page.getKey("/Rotate").getIntValueAsInt() : 0;
+    const double unit = page.getKey("/UserUnit").isNumber() ? page.getKey("/UserUnit").getNumericValue() : 1;
+    return std::abs(turned % 180 ? r.ury - r.lly : r.urx - r.llx) * unit / 72;
+}
+
+void say(const char* kind, const std::exception& error)
+{
+    const std::string_view text = error.what();
+    std::cout << kind << ' ' << text.substr(0, text.find('\n')) << '\n';
+}
+
+void write(QPDF& pdf, const std::string& path)
+{
+    try {
+        QPDFWriter writer(pdf, path.c_str());
+        writer.setStreamDataMode(qpdf_s_preserve);
+        writer.setPreserveEncryption(false);
+        writer.write();
+    } catch (const std::exception& error) {  // the original will do
+        say("warning Parts of the document may look different, since no copy of it can be written:", error);
+        std::filesystem::remove(path);
+    }
+}
+
+void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATES plates,
+             std::set<std::string> printer_inks)
+{
+    QPDF pdf;
+    pdf.setSuppressWarnings(true);
+    pdf.setAttemptRecovery(!cut);
+    pdf.processFile(path);
+    QPDFPageDocumentHelper pages(pdf);
+    pages.pushInheritedAttributesToPage();
+
+    INKFINDER inks(plates, std::move(printer_inks), in_light);
+    OVERPRINTFINDER overprint;
+    MISSINGPARTS missing_parts;
+    DAMAGEFINDER damage;
+    FONTFINDER fonts;
+    SOFTLETTERS soft_letters;
+    EMPTYFIELDS fields(pdf.getRoot());
+    LAYERSOFPRINT layers(pdf.getRoot());
+    CMYKPROFILES profiles;
+    GROUPS groups;
+    std::vector<FINDER*> finders{&inks, &overprint, &missing_parts, &damage, &fonts, &soft_letters, &fields, &layers};
+    if (!in_light) finders.insert(finders.end(), {&profiles, &groups});
+
+    WALK walk(finders);
+    for (const QPDFPageObjectHelper& page : pages.getAllPages()) {
+        const USES uses = walk.uses(page.getObjectHandle());
+        // Only where the page isn't drawn with inks, overprinting has to be known of.
+        std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' '
+                  << (in_light && overprint.isSeen(uses)) << ' ' << !!(uses & INCOMPLETE) << ' ' << !!(uses & DAMAGED)
+                  << ' ' << pageWidth(page.getObjectHandle()) << '\n';
+    }
+    for (const auto& [name, lab] : inks.spots)
+        if (name.find('\n') == name.npos)
+            std::cout << "spot " << lab.L << ' ' << lab.a << ' ' << lab.b << ' ' << name << '\n';
+    for (const std::string& font : fonts.irreplaceable()) std::cout << "font " << font << '\n';
+    for (const std::string& font : fonts.composite) std::cout << "composite " << font << '\n';
+    if (fields.lost)
+        std::cout << "warning Form fields whose text can't be printed: " << fields.lost
+                  << ". Print the form into a new PDF file and send that\n";
+    if (fonts.lacksGothic()) std::cout << "gothic\n";
+
+    bool changed = false;
+    for (FINDER* const finder : finders) changed |= finder->change();
+    if (changed) write(pdf, exact);
+}
+
+}  // namespace
+
+int main(int argc, char** argv)
+{
+    if (argc < 5) return 2;
+    const bool in_light = std::string_view(argv[3]) == "light";
+    const std::string_view plates = argv[4];
+    std::set<std::string> printer_inks;
+    for (int i = 5; i < argc; ++i) printer_inks.insert(withoutCase(argv[i]));
+    const bool cut = lacksEnd(argv[1]);
+    try {
+        inspect(argv[1], argv[2], cut, in_light,
+                plates == "all"     ? PLATES::ALL
+                : plates == "spots" ? PLATES::SPOTS
+                                    : PLATES::PRINTER_INKS,
+                std::move(printer_inks));
+    } catch (const std::exception& error) {
+        const auto* const known = dynamic_cast<const QPDFExc*>(&error);
+        const bool locked = known && known->getErrorCode() == qpdf_e_password;
+        if (!locked && !cut) {
+            say("error", error);
+            return 1;
+        }
+        std::cout << (locked ? "password\n" : "cut\n");
+    }
+}
