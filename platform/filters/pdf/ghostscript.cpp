@@ -129,7 +129,7 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     if (drawing.eps) list.push_back("-dEPSCrop");
     if (drawing.first > 1) list.push_back("-dFirstPage=" + std::to_string(drawing.first));
     if (drawing.last) list.push_back("-dLastPage=" + std::to_string(drawing.last));
-    if (drawing.older) list.push_back("-dNEWPDF=false");
+    if (drawing.reader == OLDER_READER) list.push_back("-dNEWPDF=false");
     if (drawing.gothic) list.push_back("-I" + std::string(FONT_LISTS));
     if (std::filesystem::exists(ASIAN_FONT)) list.push_back("-sCIDFSubstFont=" + std::string(ASIAN_FONT));
     if (drawing.spots) {
@@ -145,7 +145,7 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         list.push_back(drawing.rgb ? "-sDEVICE=ppmraw" : "-sDEVICE=pamcmyk32");
     }
     if (!drawing.rgb) list.insert(list.end(), {"-c", KEEP_BLACK_TEXT, "-f"});
-    if (!drawing.postscript) list.insert(list.end(), {"-c", WARN_AT_ONCE, "-f"});
+    if (!drawing.postscript && drawing.reader == NEWER_READER) list.insert(list.end(), {"-c", WARN_AT_ONCE, "-f"});
     list.push_back(drawing.document);
     return list;
 }
@@ -347,7 +347,7 @@ void GHOSTSCRIPT::understand(const std::string& line)
     unreadable_font_ |=
         holdsOneOf(line, {"cannot process embedded stream for font", "'pdfi_load_font' set pdfi error"});
     // The older reader would show text of the composite font in any other.
-    if (drawing_.older && line.starts_with("Can't find CID font")) return fail(line);
+    if (drawing_.reader == OLDER_READER && line.starts_with("Can't find CID font")) return fail(line);
     // The inspection has told wrong checksums from wrong data.
     if (drawing_.counted && holdsOneOf(line, {"ignoring zlib error"}))
         return complain(page, LOG_LEVEL_DETAIL, line.substr(text));
@@ -454,25 +454,25 @@ int GHOSTSCRIPT::finish()
     return fail(page_ + 1, "can't be drawn");
 }
 
-// Fonts that couldn't be read are not mentioned again on later pages, so these are drawn by the older reader too.
+// Fonts that couldn't be read are not mentioned again on later pages, so these are drawn by the other reader too.
 bool GHOSTSCRIPT::handOver()
 {
     DRAWING rest = drawing_;
     rest.first = page_;
-    rest.older = true;
-    std::unique_ptr<GHOSTSCRIPT> older = start(rest, abort_);
-    if (!older || !older->need(1)) return false;
-    older->readMessages();
-    if (older->failed_.contains(page_)) return false;
+    rest.reader = FIRST_READER == OLDER_READER ? NEWER_READER : OLDER_READER;
+    std::unique_ptr<GHOSTSCRIPT> other = start(rest, abort_);
+    if (!other || !other->need(1)) return false;
+    other->readMessages();
+    if (other->failed_.contains(page_)) return false;
     logMessages(page_ - 1);
     child_.reset();
-    older_ = std::move(older);
+    other_ = std::move(other);
     return true;
 }
 
 int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
 {
-    if (older_) return older_->nextPage(page);
+    if (other_) return other_->nextPage(page);
     for (; lines_left_; --lines_left_) {
         const std::size_t size = std::size_t{width_} * planes_ * drawing_.bits / 8;
         if (!need(size)) return -1;
@@ -483,7 +483,8 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
     if (!need(1)) return finish();
     readMessages();  // what was said before the page's first byte is here by now
     page.number = ++page_;
-    if (!drawing_.older && doubtful_.contains(page_) && handOver()) return older_->nextPage(page);
+    if (drawing_.reader == FIRST_READER && (doubtful_.contains(page_) || failed_.contains(page_)) && handOver())
+        return other_->nextPage(page);
     logMessages(page_);
     if (failed_.contains(page_)) return pageFailed();
     page.rgb = drawing_.inRgb();
@@ -586,7 +587,7 @@ int GHOSTSCRIPT::readPsdHead(DRAWNPAGE& page)
 
 int GHOSTSCRIPT::readLine(const SCANLINEBUF& to)
 {
-    if (older_) return older_->readLine(to);
+    if (other_) return other_->readLine(to);
     const std::size_t plane = std::size_t{width_} * drawing_.bits / 8, size = plane * planes_;
     const std::uint8_t* from = lines_left_ ? need(size) : nullptr;
     if (!from) return fail(page_, "is incomplete");

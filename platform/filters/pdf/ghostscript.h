@@ -15,6 +15,11 @@
 
 inline constexpr const char* ghostscript_program = "gs";
 
+// Ghostscript 10.0 has two readers of PDF files, and each draws some that the other can't. Later ones have only the
+// newer.
+enum PDFREADER { OLDER_READER, NEWER_READER };
+inline constexpr PDFREADER FIRST_READER = OLDER_READER;
+
 struct DRAWING {
     std::string directory;  // of the job's own; the document, its profiles and "preload" lie there
     std::string document = "document", press_profile = "press.icc", rgb_profile = "rgb.icc";
@@ -31,8 +36,7 @@ struct DRAWING {
     unsigned widest = 0;           // page in pixels, as far as known: limits the memory of a band
     unsigned intent = 0;           // ICC, of colours that are converted into the press profile
     bool black_point = false;
-    bool older =
-        false;  // with Ghostscript's older reader of PDF files, which gets on with some fonts that the new can't
+    PDFREADER reader = FIRST_READER;
     bool gothic = false;  // Japanese text without its font gets letters without serifs
 
     // What can't be drawn rightly, as far as the inspection knows: fonts that nothing replaces or no ordinary font
@@ -58,7 +62,7 @@ public:
     int readLine(const SCANLINEBUF& to);  // the lines one after the other
     bool finished() const                 // with its last page
     {
-        return older_ ? older_->finished() : !lines_left_ && drawing_.last && page_ == drawing_.last;
+        return other_ ? other_->finished() : !lines_left_ && drawing_.last && page_ == drawing_.last;
     }
 
 private:
@@ -76,7 +80,7 @@ private:
     void understandFont(unsigned page, const std::string& line);
     void complain(unsigned page, int level, const std::string& text);
     void logMessages(unsigned page);            // up to that one
-    bool handOver();                            // true: from this page on, `older_` draws
+    bool handOver();                            // true: from this page on, `other_` draws
     int finish();                               // after the last byte: 1, or -1 when pages are missing
     int fail(unsigned page, const char* what);  // both log and give -1
     int pageFailed();
@@ -102,7 +106,7 @@ private:
     bool closing_ = false;
     bool unreadable_font_ = false;  // the next one that is loaded takes the place of an embedded one
     std::set<unsigned> doubtful_;   // pages with such fonts
-    std::unique_ptr<GHOSTSCRIPT> older_;
+    std::unique_ptr<GHOSTSCRIPT> other_;  // with the other reader
     std::vector<MESSAGE> messages_;
     std::map<std::pair<unsigned, std::string>, unsigned> missing_;  // characters, by page and font that lacks them
     std::set<unsigned> failed_;
