@@ -54,7 +54,8 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
     const unsigned for_drawing = KXGetVariables()->ghostscript_time_limit;
     const unsigned seconds = for_drawing ? std::min(for_drawing, longest_inspection) : longest_inspection;
     constexpr const char* kinds[] = {"all", "spots", "printer's"};
-    std::vector<std::string> arguments{path, exact, plates.in_light ? "light" : "inks", kinds[plates.kind]};
+    std::vector<std::string> arguments{path, exact, plates.rgb_profile, plates.in_light ? "light" : "inks",
+                                       kinds[plates.kind]};
     arguments.insert(arguments.end(), plates.printer_inks.begin(), plates.printer_inks.end());
     const std::optional<std::string> answer =
         answerOf({.path = inspector, .arguments = arguments, .environment = limitsOfDocuments(seconds)}, abort);

@@ -37,6 +37,7 @@ struct PDFPLATES {
     enum { ALL, SPOTS, PRINTER_INKS } kind = SPOTS;  // of SPOTS, mixtures only with an ink of the printer in them
     std::vector<std::string> printer_inks;           // by the names that the set-up gives them
     bool in_light = false;                           // pages without plates are drawn in RGB
+    std::string rgb_profile;                         // of RGB colours that have none of their own; may be missing
 };
 
 // inspector: the program pdf.inspect. Empty: stopped, or it can't be read this way; Ghostscript may still repair and

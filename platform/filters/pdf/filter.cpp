@@ -246,12 +246,14 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     drawing.postscript = job.type != JOBTYPE_PDF;
     drawing.eps = job.type == JOBTYPE_EPS;
     chooseColours(drawing, pagesetup);
+    usePressProfile(*reader, pagesetup);
     const PAGERANGE range = pagesOfJob(job);
     reader->next = range.first;
     reader->last = range.last;
     if (!drawing.postscript) {
         const std::string exact = drawing.directory + "/" + drawing.document;
-        const PDFPLATES plates = platesFor(job, pagesetup, drawing.rgb);
+        PDFPLATES plates = platesFor(job, pagesetup, drawing.rgb);
+        plates.rgb_profile = drawing.directory + "/" + drawing.rgb_profile;
         const std::optional<PDFDOCUMENT> document =
             readPdf(besideThisPlugin("pdf.inspect"), path, exact, plates, object.abort);
         if (document && (document->needs_password || document->is_cut)) {
@@ -285,7 +287,6 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
         KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", preload.c_str());
         return nullptr;
     }
-    usePressProfile(*reader, pagesetup);
     if (reader->more() && !(reader->drawer = reader->startRun())) return nullptr;
     return reader.release();
 }

@@ -267,6 +267,46 @@ TEST_F(PdfFilter, keepsCmykThroughProfilesAndGroups)
     EXPECT_EQ(pages[0].at(6, 0), (PIXEL{{51, 102, 153, 25}})) << "group that blends in RGB";
 }
 
+// Where something half transparent lies on a page, its colours mix as light does. Black text keeps its one ink there.
+TEST_F(PdfFilter, blendsColoursAsOnAScreen)
+{
+    const std::string resources = "/Resources<</ExtGState<</H<</ca 0.5>>/N<</ca 1>>>>"
+                                  "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>/XObject<</X 3 0 R>>>>",
+                      rgb = "/Group<</S/Transparency/CS/DeviceRGB>>", cmyk = "/Group<</S/Transparency/CS/DeviceCMYK>>",
+                      text = "0 0 0 rg BT /F 8 Tf 0 -1 Td (n) Tj ET ",
+                      blended = "q /H gs 0.4 0.2 0.2 rg 4 0 4 4 re f Q ", yellow = "1 1 0 rg 4 0 4 4 re f ";
+    const std::string group = stream("/Subtype/Form/BBox[0 0 8 4]" + rgb + resources, yellow + blended);
+    const struct {
+        const char* what;
+        PAGE page;
+        bool as_light;
+    } cases[] = {
+        {"an RGB group", {resources + rgb, text + yellow + blended}, true},
+        {"without a group, as browsers write it", {resources, text + yellow + blended}, true},
+        {"a group on the page", {resources, text + "/X Do"}, true},
+        {"a group that mixes inks", {resources + cmyk, text + yellow + blended}, false},
+        {"inks without a group", {resources, text + yellow + blended + "0 0 0 0.5 k 0 0 0 0 re f"}, false},
+    };
+    for (const unsigned full : {255, 65535}) {
+        pagesetup.options3 = full > 255 ? unsigned(OPTION3_16BIT) : 0;
+        std::vector<PAGE> document{{"", "0.7 0.6 0.1 rg 0 0 8 4 re f"}};
+        for (const auto& c : cases) document.push_back(c.page);
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf(document, {group}), pages), 1);
+        const PIXEL wanted = pages.at(0).at(5, 1);
+        for (std::size_t i = 0; i < std::size(cases); ++i) {
+            const PIXEL mixed = pages.at(i + 1).at(5, 1);
+            double difference = 0;
+            for (unsigned ink = 0; ink < 4; ++ink)
+                difference =
+                    std::max(difference, std::abs(double(mixed.values[ink]) - wanted.values[ink]) * 255 / full);
+            if (cases[i].as_light) EXPECT_LE(difference, 3) << cases[i].what << ": " << mixed << "for " << wanted;
+            else EXPECT_GT(difference, 10) << cases[i].what;
+            EXPECT_EQ(pages[i + 1].at(1, 1), (PIXEL{{0, 0, 0, full}})) << cases[i].what;
+        }
+    }
+}
+
 TEST_F(PdfFilter, convertsRgbThroughTheProfilesOfThePageSetup)
 {
     const std::string folder = "/usr/share/color/icc/ghostscript/";
@@ -896,7 +936,8 @@ TEST_F(PdfFilter, anInspectionEndsWhenNobodyReadsItsAnswer)
 {
     const std::string endless = std::filesystem::temp_directory_path() / ("endless_" + std::to_string(::getpid()));
     ASSERT_EQ(::mkfifo(endless.c_str(), 0600), 0);
-    const std::string inspection = "timeout 60 " KX_TREE "/lib/inputfilters/pdf.inspect " + endless + " '' inks spots";
+    const std::string inspection =
+        "timeout 60 " KX_TREE "/lib/inputfilters/pdf.inspect " + endless + " '' '' inks spots";
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(std::system((inspection + " | true").c_str()), 0);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));

@@ -1,4 +1,4 @@
-// pdf.inspect DOCUMENT EXACT inks|light PLATES [INK...]: the program behind readPdf. It is a process of its own because
+// pdf.inspect DOCUMENT EXACT RGB_PROFILE inks|light PLATES [INK...]: the program behind readPdf. It is a process of its own because
 // a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
 // (preload/resources.h). It answers in lines:
 //   page SPOTS MIXTURES OVERPRINT INCOMPLETE DAMAGED WIDTH   for each page
@@ -78,7 +78,7 @@ void write(QPDF& pdf, const std::string& path)
     }
 }
 
-void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATES plates,
+void inspect(const char* path, const char* exact, const char* rgb_profile, bool cut, bool in_light, PLATES plates,
              std::set<std::string> printer_inks)
 {
     QPDF pdf;
@@ -97,7 +97,7 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
     EMPTYFIELDS fields(pdf.getRoot());
     LAYERSOFPRINT layers(pdf.getRoot());
     CMYKPROFILES profiles;
-    GROUPS groups;
+    GROUPS groups(pdf, rgb_profile);
     std::vector<FINDER*> finders{&inks, &overprint, &missing_parts, &damage, &fonts, &soft_letters, &fields, &layers};
     if (!in_light) finders.insert(finders.end(), {&profiles, &groups});
 
@@ -128,14 +128,14 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
 
 int main(int argc, char** argv)
 {
-    if (argc < 5) return 2;
-    const bool in_light = std::string_view(argv[3]) == "light";
-    const std::string_view plates = argv[4];
+    if (argc < 6) return 2;
+    const bool in_light = std::string_view(argv[4]) == "light";
+    const std::string_view plates = argv[5];
     std::set<std::string> printer_inks;
-    for (int i = 5; i < argc; ++i) printer_inks.insert(withoutCase(argv[i]));
+    for (int i = 6; i < argc; ++i) printer_inks.insert(withoutCase(argv[i]));
     const bool cut = lacksEnd(argv[1]);
     try {
-        inspect(argv[1], argv[2], cut, in_light,
+        inspect(argv[1], argv[2], argv[3], cut, in_light,
                 plates == "all"     ? PLATES::ALL
                 : plates == "spots" ? PLATES::SPOTS
                                     : PLATES::PRINTER_INKS,

@@ -1,5 +1,6 @@
 #include "black_and_white.h"
 
+#include "light_profile.h"
 #include "replaced.h"
 #include "samples.h"
 
@@ -18,7 +19,9 @@ const cmsContext grey_to_light = cmsCreateContext(nullptr, nullptr);  // full bl
 const cmsContext lab_to_inks = cmsCreateContext(nullptr, nullptr);
 const cmsContext black_to_light = cmsCreateContext(nullptr, nullptr);  // black ink alone is an even grey
 const cmsContext grey_to_mask = cmsCreateContext(nullptr, nullptr);    // of so many per cent lets so many through
-const cmsContext marks[] = {grey_to_black, text_to_inks, grey_to_light, lab_to_inks, black_to_light, grey_to_mask};
+const cmsContext inks_to_light = cmsCreateContext(nullptr, nullptr);  // of light_profile.h, with the black ink as it is
+const cmsContext marks[] = {grey_to_black,  text_to_inks, grey_to_light, lab_to_inks,
+                            black_to_light, grey_to_mask, inks_to_light};
 
 // Ghostscript asks for the colours of text with these intents, since it is told to keep black text.
 bool isText(cmsUInt32Number intent)
@@ -57,6 +60,20 @@ void convertBlackToLight(cmsHTRANSFORM transform, const SAMPLES& inks, const SAM
     }
 }
 
+void convertInksToLight(cmsHTRANSFORM transform, const SAMPLES& inks, const SAMPLES& light, cmsUInt32Number pixels)
+{
+    const cmsUInt32Number in = cmsGetTransformInputFormat(transform), out = cmsGetTransformOutputFormat(transform);
+    std::uint8_t coloured_bytes[16] = {}, light_bytes[16] = {};
+    const SAMPLES coloured(in, coloured_bytes, 1), result(out, light_bytes, 1);
+    for (unsigned pixel = 0; pixel < pixels; ++pixel) {
+        const unsigned black = inks.get(pixel, 3);
+        for (unsigned ink = 0; ink < 3; ++ink) coloured.put(0, ink, std::uint16_t(inks.get(pixel, ink)));
+        REPLACED(cmsDoTransform)(transform, coloured_bytes, light_bytes, 1);
+        for (unsigned ink = 0; ink < 3; ++ink) light.put(pixel, ink, std::uint16_t(result.get(0, ink)));
+        light.put(pixel, 3, std::uint16_t(black));
+    }
+}
+
 bool isBlackAlone(cmsHTRANSFORM grey)
 {
     const std::uint16_t black = 0;
@@ -85,6 +102,7 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
     if (source == cmsSigGrayData && result == cmsSigGrayData) return create(grey_to_mask);
     if (result != cmsSigCmykData || intent == INTENT_ABSOLUTE_COLORIMETRIC) return nullptr;
     if (source == cmsSigLabData) return create(lab_to_inks);
+    if (source == cmsSigCmykData && isLight(to)) return create(inks_to_light);
     if (source == cmsSigGrayData) {
         if (inksAreSeenAsLight()) return create(grey_to_light);
         const cmsHTRANSFORM grey = create(grey_to_black);
@@ -103,6 +121,10 @@ bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
     const cmsUInt32Number in = cmsGetTransformInputFormat(transform), out = cmsGetTransformOutputFormat(transform);
     const unsigned channels = T_CHANNELS(in);
     const bool known = SAMPLES::known(in, channels) && SAMPLES::known(out, T_CHANNELS(out));
+    if (mark == inks_to_light && known) {
+        convertInksToLight(transform, SAMPLES(in, from, pixels), SAMPLES(out, to, pixels), pixels);
+        return true;
+    }
     if ((mark != grey_to_black && mark != grey_to_mask) || !known)
         REPLACED(cmsDoTransform)(transform, from, to, pixels);
     if (!known) return true;

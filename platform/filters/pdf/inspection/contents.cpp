@@ -1,0 +1,61 @@
+#include "contents.h"
+
+#include <charconv>
+#include <cstring>
+#include <qpdf/Pipeline.hh>
+#include <vector>
+
+namespace {
+
+constexpr std::size_t LONGEST_NAME = 127;  // bytes, by the format's rules
+
+// "#20" is a blank.
+std::string withoutEscapes(std::string name)
+{
+    for (std::size_t at = name.find('#'); at != name.npos && at + 2 < name.size(); at = name.find('#', at + 1)) {
+        unsigned character = 0;
+        if (std::from_chars(&name[at + 1], &name[at + 3], character, 16).ptr != &name[at + 3]) continue;
+        name.replace(at, 3, 1, char(character));
+    }
+    return name;
+}
+
+class READER : public Pipeline {
+public:
+    explicit READER(CONTENTS& contents) : Pipeline("contents", nullptr), contents_(contents) {}
+    void write(const unsigned char* data, std::size_t size) override
+    {
+        for (std::size_t i = 0; i < size; ++i) {
+            const char c = char(data[i]);
+            const bool blank = std::memchr(" \t\r\n\f\0", c, 6), ends = blank || std::strchr("/[]<>()%{}", c);
+            if (ends) endWord();
+            if (c == '/' || (!ends && word_.size() <= LONGEST_NAME)) word_ += c;
+        }
+    }
+    void finish() override { endWord(); }
+
+private:
+    void endWord()
+    {
+        if (word_.empty()) return;
+        if (word_[0] == '/') contents_.names.insert(withoutEscapes(word_));
+        contents_.sets_cmyk |= after_number_ && (word_ == "k" || word_ == "K");
+        after_number_ = std::strchr("0123456789.-+", word_[0]);
+        word_.clear();
+    }
+
+    CONTENTS& contents_;
+    std::string word_;
+    bool after_number_ = false;
+};
+
+}  // namespace
+
+CONTENTS contentsOf(QPDFObjectHandle streams)
+{
+    CONTENTS contents;
+    READER reader(contents);
+    for (QPDFObjectHandle stream : streams.isArray() ? streams.getArrayAsVector() : std::vector{streams})
+        if (stream.isStream()) stream.pipeStreamData(&reader, 0, qpdf_dl_generalized, true);
+    return contents;
+}
