@@ -65,6 +65,13 @@ constexpr const char* KEEP_EPS_CORNER =
 // follow a text in its colour. As an argument, this would hold for the first page only.
 constexpr const char* KEEP_BLACK_TEXT = "<< /TextKPreserve 1 >> setpagedevice";
 
+// The older reader draws a text in the colour that an area before it has got, so black gets four inks. It asks for this
+// switch before each operator. Here a text sets its colour anew, by way of another one: what doesn't change has no
+// effect.
+constexpr const char* TELL_TEXT_FROM_AREAS =
+    "/PDFDEBUG { dup /BT eq { mark { currentcolorspace [ currentcolor ] 0.5 setgray exch setcolorspace aload pop setcolor }"
+    " stopped pop cleartomark } if false } bind def";
+
 // Otherwise what can't be drawn is mentioned only after the last page, and without the page's number.
 constexpr const char* WARN_AT_ONCE =
     "/newpdf_gather_parameters [ /newpdf_gather_parameters load /exec cvx /dup cvx /VerboseWarnings true /put cvx"
@@ -145,7 +152,8 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         list.push_back(drawing.rgb ? "-sDEVICE=ppmraw" : "-sDEVICE=pamcmyk32");
     }
     if (!drawing.rgb) list.insert(list.end(), {"-c", KEEP_BLACK_TEXT, "-f"});
-    if (!drawing.postscript && drawing.reader == NEWER_READER) list.insert(list.end(), {"-c", WARN_AT_ONCE, "-f"});
+    if (!drawing.postscript)
+        list.insert(list.end(), {"-c", drawing.reader == OLDER_READER ? TELL_TEXT_FROM_AREAS : WARN_AT_ONCE, "-f"});
     list.push_back(drawing.document);
     return list;
 }
@@ -186,17 +194,47 @@ struct COMPLAINT {
 };
 constexpr const char* DAMAGED_DATA = "Some of the page's data are damaged. Export the file again";
 constexpr const char* MISSING = "A gradient or picture can't be drawn. Export the file again";
+constexpr const char* NO_PICTURE = "A picture can't be decoded. Export the file again";
+constexpr const char* SOMETHING = "Something on the page can't be drawn and is missing";
+constexpr const char* NO_MASK = "A mask can't be read: what it hides is visible";
+constexpr const char* NOT_TRANSPARENT = "A transparent part can't be drawn rightly";
 // clang-format off
 constexpr COMPLAINT complaints[] = {  // words, level, said
-    {"recoverable image error",       LOG_LEVEL_ERROR,   "A picture can't be decoded. Export the file again"},
+    // the newer reader's
+    {"recoverable image error",       LOG_LEVEL_ERROR,   NO_PICTURE},
     {"error in shading",              LOG_LEVEL_ERROR,   MISSING},
     {"error in pattern",              LOG_LEVEL_WARNING, "A pattern can't be drawn and is missing", MISSING},
-    {"error executing PDF token",     LOG_LEVEL_WARNING, "Something on the page can't be drawn and is missing", MISSING},
-    {"error in Mask",                 LOG_LEVEL_WARNING, "A mask can't be read: what it hides is visible"},
-    {"Missing 'G' in SMask",          LOG_LEVEL_WARNING, "A mask can't be read: what it hides is visible"},
-    {"error in transparency XObject", LOG_LEVEL_WARNING, "A transparent part can't be drawn rightly"},
-    {"error in group definition",     LOG_LEVEL_WARNING, "A transparent part can't be drawn rightly"},
+    {"error executing PDF token",     LOG_LEVEL_WARNING, SOMETHING, MISSING},
+    {"error in Mask",                 LOG_LEVEL_WARNING, NO_MASK},
+    {"Missing 'G' in SMask",          LOG_LEVEL_WARNING, NO_MASK},
+    {"error in transparency XObject", LOG_LEVEL_WARNING, NOT_TRANSPARENT},
+    {"error in group definition",     LOG_LEVEL_WARNING, NOT_TRANSPARENT},
     {"error in image colour",         LOG_LEVEL_WARNING, "The colours of a picture can't be read"},
+    // the older reader's
+    {"while processing an image",     LOG_LEVEL_ERROR,   NO_PICTURE},
+    {"insufficient data for an image", LOG_LEVEL_ERROR,  NO_PICTURE},
+    {"invalid smooth shading",        LOG_LEVEL_ERROR,   MISSING},
+    {"invalid color space in shading", LOG_LEVEL_ERROR,  MISSING},
+    {"Undefined XObject resource",    LOG_LEVEL_ERROR,   MISSING},
+    {"reading a content stream",      LOG_LEVEL_ERROR,   SOMETHING},
+    {"did not complete the page",     LOG_LEVEL_ERROR,   SOMETHING},
+    {"contains an element which is not a stream", LOG_LEVEL_ERROR, DAMAGED_DATA},
+    {"Page will be missing data",     LOG_LEVEL_ERROR,   DAMAGED_DATA},
+    {"Unexpected EOF in stream",      LOG_LEVEL_ERROR,   DAMAGED_DATA},
+    {"missing the stream data",       LOG_LEVEL_ERROR,   DAMAGED_DATA},
+    {"Unknown operator",              LOG_LEVEL_WARNING, SOMETHING},
+    {"ExtGState missing",             LOG_LEVEL_WARNING, SOMETHING},
+    {"Undefined space resource",      LOG_LEVEL_WARNING, "A colour can't be read"},
+    {"unrecognised color space",      LOG_LEVEL_WARNING, "A colour can't be read"},
+    {"already executing that Pattern", LOG_LEVEL_WARNING, "A pattern can't be drawn and is missing"},
+    {"an unknown resource name",      LOG_LEVEL_WARNING, "A font is missing in the file"},
+    {"Error in SMask",                LOG_LEVEL_WARNING, NO_MASK},
+    {"invalid transparency SMask",    LOG_LEVEL_WARNING, NO_MASK},
+    {"Ignoring a transparency group", LOG_LEVEL_WARNING, NOT_TRANSPARENT},
+    {"gnoring transparency Group",    LOG_LEVEL_WARNING, NOT_TRANSPARENT},
+    {"Unable to draw an annotation",  LOG_LEVEL_WARNING, "A note can't be drawn and is missing"},
+    {"Ignoring invalid annotation",   LOG_LEVEL_WARNING, "A note can't be drawn and is missing"},
+    // of both, and of what draws below them
     {"Ignoring extra components",     LOG_LEVEL_WARNING, "A JPEG 2000 picture is drawn without its own transparency"},
     {"ignoring zlib error",           LOG_LEVEL_ERROR,   DAMAGED_DATA},
     {"information: [/PageSize",       LOG_LEVEL_ERROR,   "No page can be drawn in this size. Correct it, and export the file again"},
@@ -325,6 +363,7 @@ void GHOSTSCRIPT::understand(const std::string& line)
     // trifles, advice, inner state
     closing_ |= startsWithOneOf(
         line, {"The following warnings", "The following errors", "   **** This file had errors", "Operand stack:"});
+    const bool older = !drawing_.postscript && drawing_.reader == OLDER_READER;
     const auto fail = [&](const std::string& said) {
         if (!drawing_.postscript) failed_.insert(page);
         // PostScript names no pages, and an error ends it: the pages before are whole.
@@ -339,15 +378,12 @@ void GHOSTSCRIPT::understand(const std::string& line)
         if (missing_.size() < MOST_MESSAGES) ++missing_[{page, line.substr(9)}];
         return;
     }
-    if (startsWithOneOf(std::string_view(line).substr(text), {"**** Error", "Error: "}))
-        return fail(line.substr(text) + (holdsOneOf(line, {"VMerror"})
-                                             ? " (out of memory; see ghostscript_memory_limit in etc/kx.conf)"
-                                             : ""));
-    if (line.starts_with("Loading ")) return understandFont(page, line);
-    unreadable_font_ |=
-        holdsOneOf(line, {"cannot process embedded stream for font", "'pdfi_load_font' set pdfi error"});
-    // The older reader would show text of the composite font in any other.
-    if (drawing_.reader == OLDER_READER && line.starts_with("Can't find CID font")) return fail(line);
+    // The older reader begins in this way whatever it repairs.
+    if (startsWithOneOf(std::string_view(line).substr(text), {older ? "Error: /" : "**** Error", "Error: /"}))
+        return fail(
+            "It can't be drawn: " + line.substr(text) +
+            (holdsOneOf(line, {"VMerror"}) ? " (out of memory; see ghostscript_memory_limit in etc/kx.conf)" : ""));
+    if (understandFont(page, line)) return;
     // The inspection has told wrong checksums from wrong data.
     if (drawing_.counted && holdsOneOf(line, {"ignoring zlib error"}))
         return complain(page, LOG_LEVEL_DETAIL, line.substr(text));
@@ -358,21 +394,42 @@ void GHOSTSCRIPT::understand(const std::string& line)
         page = std::max(page, drawing_.first);  // what concerns the whole file comes before the first
         if (missing || complaint->level == LOG_LEVEL_ERROR)
             return fail(missing ? complaint->when_incomplete : complaint->said);
+        lossy_.insert(page);
         return complain(page, complaint->level, complaint->said);
     }
-    complain(page, closing_ || isChatter(line) ? LOG_LEVEL_DETAIL : LOG_LEVEL_WARNING, line.substr(text));
+    const bool trifle = closing_ || isChatter(line) || (older && (text > 0 || line.starts_with("****")));
+    complain(page, trifle ? LOG_LEVEL_DETAIL : LOG_LEVEL_WARNING, line.substr(text));
 }
 
-// The line says where a font comes from.
-void GHOSTSCRIPT::understandFont(unsigned page, const std::string& line)
+bool GHOSTSCRIPT::understandFont(unsigned page, const std::string& line)
 {
     static const std::regex loading(
-        R"(Loading (font|CIDFont) (.{1,200}) (?:\(or substitute\)|substitute) from (.{1,300}))");
+        R"(Loading (font|CIDFont) (.{1,200}) (?:\(or substitute\)|substitute) from (.{1,300}))"),
+        substituting(R"(Substituting font (.{1,200}) for (.{1,200})\.)"),
+        missing(R"re(Can't find CID font "(.{1,200})"\.)re");
     std::smatch parts;
-    if (!std::regex_match(line, parts, loading)) return complain(page, LOG_LEVEL_DETAIL, line);
-    const std::string wanted = parts[2], taken = std::filesystem::path(parts[3].str()).stem();
-    const bool composite = parts[1] == "CIDFont", damaged = std::exchange(unreadable_font_, false);
-    if (damaged) doubtful_.insert(page);
+    if (std::regex_match(line, parts, loading))
+        takeFont(page, std::filesystem::path(parts[3].str()).stem(), parts[2], parts[1] == "CIDFont");
+    else if (std::regex_match(line, parts, substituting)) {
+        // The older reader also takes Courier for a font of which it knows nothing. The newer takes Helvetica.
+        if (parts[1] == "Courier" && !holdsOneOf(parts[2].str(), {"Cour"})) font_lost_ = std::min(font_lost_, page);
+        takeFont(page, parts[1], parts[2], false);
+    }
+    // The older reader shows text of composite fonts in any other. The newer knows which may take their place.
+    else if (std::regex_match(line, parts, missing)) {
+        font_lost_ = std::min(font_lost_, page);
+        failed_.insert(page);
+    } else if (holdsOneOf(line, {"cannot process embedded stream for font", "'pdfi_load_font' set pdfi error",
+                                 "can't process embedded font stream", "Error reading font stream"}))
+        unreadable_font_ = true;
+    else return false;
+    return true;
+}
+
+void GHOSTSCRIPT::takeFont(unsigned page, const std::string& taken, const std::string& wanted, bool composite)
+{
+    const bool damaged = std::exchange(unreadable_font_, false);
+    if (damaged) font_lost_ = std::min(font_lost_, page);
     const std::string name = "The font " + wanted + (damaged ? " is damaged" : " is not embedded");
     if (composite ? drawing_.irreplaceable_fonts.contains(wanted)
                   : damaged && drawing_.composite_fonts.contains(wanted)) {
@@ -380,8 +437,8 @@ void GHOSTSCRIPT::understandFont(unsigned page, const std::string& line)
         return complain(page, LOG_LEVEL_ERROR,
                         name + ", and no other can take its place. Embed all fonts when you export the file");
     }
-    if (!damaged && (wanted == taken || isStandardFont(wanted))) return complain(page, LOG_LEVEL_DETAIL, line);
-    complain(page, LOG_LEVEL_WARNING, name + "; " + taken + " takes its place");
+    const bool expected = !damaged && (wanted == taken || isStandardFont(wanted));
+    complain(page, expected ? LOG_LEVEL_DETAIL : LOG_LEVEL_WARNING, name + "; " + taken + " takes its place");
 }
 
 void GHOSTSCRIPT::complain(unsigned page, int level, const std::string& text)
@@ -451,28 +508,61 @@ int GHOSTSCRIPT::finish()
         logMessages(THE_END);  // what it has repaired or left out, which it tells only now
         return 1;
     }
-    return fail(page_ + 1, "can't be drawn");
+    ++page_;
+    const bool was_stopped =
+        result == EXIT_DISK_IS_FULL || result == 128 + SIGPROF || result == 128 + SIGKILL || result == 128 + SIGTERM;
+    if (!was_stopped && handOver()) return 0;
+    return fail(page_, "can't be drawn");
 }
 
-// Fonts that couldn't be read are not mentioned again on later pages, so these are drawn by the other reader too.
 bool GHOSTSCRIPT::handOver()
 {
-    DRAWING rest = drawing_;
-    rest.first = page_;
-    rest.reader = FIRST_READER == OLDER_READER ? NEWER_READER : OLDER_READER;
-    std::unique_ptr<GHOSTSCRIPT> other = start(rest, abort_);
-    if (!other || !other->need(1)) return false;
-    other->readMessages();
-    if (other->failed_.contains(page_)) return false;
-    logMessages(page_ - 1);
-    child_.reset();
+    if (drawing_.postscript || !drawing_.may_change_reader || drawing_.damaged.contains(page_)) return false;
+    const bool rest = pipe_ended_ || page_ >= font_lost_;
+    DRAWING again = drawing_;
+    again.first = page_;
+    if (!rest) again.last = page_;
+    again.reader = drawing_.reader == OLDER_READER ? NEWER_READER : OLDER_READER;
+    again.may_change_reader = false;
+    std::unique_ptr<GHOSTSCRIPT> other = start(again, abort_);
+    if (!other) return false;
+    if (!failed_.contains(page_) && !pipe_ended_) {
+        const bool comes = other->need(1);
+        other->readMessages();
+        if (!comes || !other->isWhole(page_)) {
+            font_lost_ = NO_PAGE;  // it would be the same on later pages
+            return false;
+        }
+    }
+    std::erase_if(messages_, [this](const MESSAGE& one) { return one.page <= page_; });
+    std::erase_if(missing_, [this](const auto& one) { return one.first.first <= page_; });
+    if (rest) child_.reset();
     other_ = std::move(other);
     return true;
 }
 
+int GHOSTSCRIPT::readHead(DRAWNPAGE& page)
+{
+    page.number = page_;
+    page.rgb = drawing_.inRgb();
+    planes_ = page.rgb ? 3 : 4;
+    const int head = drawing_.spots        ? readPsdHead(page)
+                     : drawing_.bits == 16 ? readPlainHead(page)
+                     : page.rgb            ? readPpmHead(page)
+                                           : readPamHead(page);
+    width_ = page.width;
+    lines_left_ = page.height;
+    return head;
+}
+
 int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
 {
-    if (other_) return other_->nextPage(page);
+    if (other_) {
+        const int result = other_->nextPage(page);
+        if (result == 0) page_ = page.number;
+        if (result != 1 || !child_) return result;
+        other_.reset();
+    }
     for (; lines_left_; --lines_left_) {
         const std::size_t size = std::size_t{width_} * planes_ * drawing_.bits / 8;
         if (!need(size)) return -1;
@@ -480,24 +570,19 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
     }
     page = {};
     waited_ = {};
-    if (!need(1)) return finish();
+    if (!need(1)) {
+        const int result = finish();
+        return result == 0 ? nextPage(page) : result;
+    }
     readMessages();  // what was said before the page's first byte is here by now
-    page.number = ++page_;
-    if (drawing_.reader == FIRST_READER && (doubtful_.contains(page_) || failed_.contains(page_)) && handOver())
-        return other_->nextPage(page);
+    ++page_;
+    const int head = readHead(page);
+    if (!isWhole(page_) && handOver()) return nextPage(page);
     logMessages(page_);
     if (failed_.contains(page_)) return pageFailed();
-    page.rgb = drawing_.inRgb();
-    planes_ = page.rgb ? 3 : 4;
-    const int head = drawing_.spots        ? readPsdHead(page)
-                     : drawing_.bits == 16 ? readPlainHead(page)
-                     : page.rgb            ? readPpmHead(page)
-                                           : readPamHead(page);
     if (head != 0) return fail(page_, "came without its size");
     if (std::uint64_t{page.width} * planes_ * drawing_.bits / 8 > LONGEST_LINE || page.height > MOST_LINES)
         return fail(page_, "is too large");
-    width_ = page.width;
-    lines_left_ = page.height;
     return 0;
 }
 

@@ -37,7 +37,8 @@ struct DRAWING {
     unsigned intent = 0;           // ICC, of colours that are converted into the press profile
     bool black_point = false;
     PDFREADER reader = FIRST_READER;
-    bool gothic = false;  // Japanese text without its font gets letters without serifs
+    bool may_change_reader = true;  // for pages that this one can't draw
+    bool gothic = false;            // Japanese text without its font gets letters without serifs
 
     // What can't be drawn rightly, as far as the inspection knows: fonts that nothing replaces or no ordinary font
     // does, and pages.
@@ -62,10 +63,11 @@ public:
     int readLine(const SCANLINEBUF& to);  // the lines one after the other
     bool finished() const                 // with its last page
     {
-        return other_ ? other_->finished() : !lines_left_ && drawing_.last && page_ == drawing_.last;
+        return drawing_.last && page_ == drawing_.last && (other_ ? other_->finished() : !lines_left_);
     }
 
 private:
+    static constexpr unsigned NO_PAGE = ~0u;
     struct MESSAGE {
         unsigned page;
         int level;
@@ -77,11 +79,14 @@ private:
     bool waitFor(std::span<pollfd> pipes);  // false: stopped, or the page has taken too long
     void readMessages();
     void understand(const std::string& line);
-    void understandFont(unsigned page, const std::string& line);
+    bool understandFont(unsigned page, const std::string& line);  // false: it says nothing of any
+    void takeFont(unsigned page, const std::string& taken, const std::string& wanted, bool composite);
     void complain(unsigned page, int level, const std::string& text);
-    void logMessages(unsigned page);            // up to that one
-    bool handOver();                            // true: from this page on, `other_` draws
-    int finish();                               // after the last byte: 1, or -1 when pages are missing
+    void logMessages(unsigned page);  // up to that one
+    bool isWhole(unsigned page) const { return !failed_.contains(page) && !lossy_.contains(page) && page < font_lost_; }
+    bool handOver();  // true: `other_` draws this page, and those that share its trouble
+    int finish();     // after the last byte: 1; 0 when `other_` draws what is missing, and -1 when nobody can
+    int readHead(DRAWNPAGE& page);
     int fail(unsigned page, const char* what);  // both log and give -1
     int pageFailed();
     bool readTextLine(std::string& line);
@@ -105,10 +110,10 @@ private:
     unsigned begun_ = 0;
     bool closing_ = false;
     bool unreadable_font_ = false;  // the next one that is loaded takes the place of an embedded one
-    std::set<unsigned> doubtful_;   // pages with such fonts
-    std::unique_ptr<GHOSTSCRIPT> other_;  // with the other reader
+    unsigned font_lost_ = NO_PAGE;  // the first page with a font that this reader can't read; it tells that only once
+    std::unique_ptr<GHOSTSCRIPT> other_;  // draws with the other reader what this one can't
     std::vector<MESSAGE> messages_;
     std::map<std::pair<unsigned, std::string>, unsigned> missing_;  // characters, by page and font that lacks them
-    std::set<unsigned> failed_;
+    std::set<unsigned> failed_, lossy_;                 // pages that can't be printed, and pages that lack something
     std::vector<std::pair<unsigned, unsigned>> sizes_;  // announced, not yet taken (16 bits without spots)
 };

@@ -864,7 +864,7 @@ TEST_F(PdfFilter, warnsOfReplacedFontsAndOfNothingElse)
         {pdf({{"", "/Nothing gs 0 0 8 4 re f"}}), "Something on the page can't be drawn and is missing"},
         {written("Curly"), "The font Curly is not embedded; NimbusSans-Regular takes its place"},
         {"%!PS\n<</PageSize[8 4]>>setpagedevice/Times-Bold 4 selectfont/Curly 4 selectfont showpage",
-         "Substituting font Courier for Curly."},
+         "The font Curly is not embedded; Courier takes its place"},
     };
     unsigned number = 2000;
     for (const auto& c : cases) {
