@@ -34,6 +34,14 @@ std::string stream(const std::string& dictionary, const std::string& data)
     return "<<" + dictionary + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
 }
 
+std::string fromHex(std::string_view digits)
+{
+    std::string bytes;
+    for (; digits.size() > 1; digits.remove_prefix(2))
+        bytes += char(std::stoi(std::string(digits.substr(0, 2)), nullptr, 16));
+    return bytes;
+}
+
 // Objects 1 and 2 are catalogue and page tree; `extra` begins with object 3, then come the pages and their contents.
 struct PAGE {
     std::string attributes, content;
@@ -270,7 +278,7 @@ TEST_F(PdfFilter, keepsCmykThroughProfilesAndGroups)
 // Where something half transparent lies on a page, its colours mix as light does. Black text keeps its one ink there.
 TEST_F(PdfFilter, blendsColoursAsOnAScreen)
 {
-    const std::string resources = "/Resources<</ExtGState<</H<</ca 0.5>>/N<</ca 1>>>>"
+    const std::string resources = "/Resources<</ExtGState<</H<</ca 0.5>>/D<</BM/Difference>>>>"
                                   "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>/XObject<</X 3 0 R>>>>",
                       rgb = "/Group<</S/Transparency/CS/DeviceRGB>>", cmyk = "/Group<</S/Transparency/CS/DeviceCMYK>>",
                       text = "0 0 0 rg BT /F 8 Tf 0 -1 Td (n) Tj ET ",
@@ -284,6 +292,9 @@ TEST_F(PdfFilter, blendsColoursAsOnAScreen)
         {"an RGB group", {resources + rgb, text + yellow + blended}, true},
         {"without a group, as browsers write it", {resources, text + yellow + blended}, true},
         {"a group on the page", {resources, text + "/X Do"}, true},
+        {"what black ink would make black",
+         {resources + rgb, text + yellow + "/D gs 0.3 0.4 0.1 rg 4 0 4 4 re f"},
+         true},
         {"a group that mixes inks", {resources + cmyk, text + yellow + blended}, false},
         {"inks without a group", {resources, text + yellow + blended + "0 0 0 0.5 k 0 0 0 0 re f"}, false},
     };
@@ -302,6 +313,7 @@ TEST_F(PdfFilter, blendsColoursAsOnAScreen)
                     std::max(difference, std::abs(double(mixed.values[ink]) - wanted.values[ink]) * 255 / full);
             if (cases[i].as_light) EXPECT_LE(difference, 3) << cases[i].what << ": " << mixed << "for " << wanted;
             else EXPECT_GT(difference, 10) << cases[i].what;
+            if (cases[i].page.content.find("/D gs") != std::string::npos) continue;
             EXPECT_EQ(pages[i + 1].at(1, 1), (PIXEL{{0, 0, 0, full}})) << cases[i].what;
         }
     }
@@ -652,6 +664,10 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"a whole picture with a wrong checksum", pictureOf("FlateDecode", stored(dots)), 1, 3, ""},
         {"a drawing with a wrong checksum", drawingOf("0 0 4 4 re f"), 1, 1, ""},
         {"a drawing that is wrong itself", drawingOf("0 0 4 4 rere f"), -1, 0, "data are damaged"},
+        {"an empty drawing that is said to be packed",
+         pdf({{"/Resources<</XObject<</P 3 0 R>>>>", "/P Do"}},
+             {stream("/Subtype/Form/BBox[0 0 8 4]/Filter/FlateDecode", "")}),
+         1, 1, ""},
         {"a JPEG without its last mark", pictureOf("DCTDecode", jpeg.substr(0, jpeg.size() - 2)), 1, 3, ""},
         {"a gradient without a function", withGradient("/Coords[0 0 8 0]"), -1, 0,
          "A gradient or picture can't be drawn"},
@@ -800,6 +816,23 @@ TEST_F(PdfFilter, takesGothicForGothicAndTellsWhatItLacks)
         for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, number))
             warnings += message.text;
         EXPECT_EQ(warnings, c.warnings);
+    }
+}
+
+// A grey dot as a bare codestream, whose head alone knows that it has 8 bits.
+TEST_F(PdfFilter, believesCodestreamsOfJpeg2000)
+{
+    const std::string codestream = fromHex(
+        "ff4fff510029000000000001000000010000000000000000000000010000000100000000000000000001070101ff52000c00000001000004"
+        "040001ff5c00044040ff90000a0000000000130001ff93c3e704083fffd9");
+    for (const std::string said : {"/BitsPerComponent 8/ColorSpace/DeviceGray", "/BitsPerComponent 1", ""}) {
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf({{"/Resources<</XObject<</P 3 0 R>>>>", "8 0 0 4 0 0 cm /P Do"}},
+                           {stream("/Subtype/Image/Width 1/Height 1/Filter/JPXDecode" + said, codestream)}),
+                       pages),
+                  1)
+            << said;
+        EXPECT_EQ(pages[0].at(4, 2), (PIXEL{{0, 0, 0, 153}})) << said;
     }
 }
 

@@ -45,13 +45,6 @@ private:
     std::vector<unsigned char> unpacked_ = std::vector<unsigned char>(64 << 10);
 };
 
-bool isPackedAs(const char* kind, QPDFObjectHandle stream)
-{
-    QPDFObjectHandle filter = stream.getDict().getKey("/Filter");
-    if (filter.isArray() && filter.getArrayNItems() == 1) filter = filter.getArrayItem(0);
-    return filter.isNameAndEquals(kind);
-}
-
 // JBIG2 data are segments, each with its length. Ghostscript leaves out one whose end is missing.
 bool isCutJbig2(QPDFObjectHandle stream)
 {

@@ -3,6 +3,8 @@
 #include "contents.h"
 #include "light_profile.h"
 
+#include <algorithm>
+#include <array>
 #include <qpdf/QPDF.hh>
 
 namespace {
@@ -21,14 +23,28 @@ bool hasOtherSpace(QPDFObjectHandle owner)
     return !space.isNull() && !space.isNameAndEquals("/DeviceCMYK");
 }
 
+// Null: it has none.
+QPDFObjectHandle blendModeOf(QPDFObjectHandle state)
+{
+    QPDFObjectHandle mode = state.isDictionary() ? state.getKey("/BM") : QPDFObjectHandle::newNull();
+    return mode.isArray() && mode.getArrayNItems() ? mode.getArrayItem(0) : mode;
+}
+
+// These treat black ink in ways of their own, and would make colours black.
+bool stateBlendsLightAlone(QPDFObjectHandle state)
+{
+    QPDFObjectHandle mode = blendModeOf(state);
+    return std::ranges::any_of(std::array{"/Difference", "/Exclusion"},
+                               [&](const char* name) { return mode.isNameAndEquals(name); });
+}
+
 bool stateBlends(QPDFObjectHandle state)
 {
     if (!state.isDictionary()) return false;
     const auto isBelowOne = [&](const char* opacity) {
         return state.getKey(opacity).isNumber() && state.getKey(opacity).getNumericValue() < 1;
     };
-    QPDFObjectHandle mode = state.getKey("/BM");
-    if (mode.isArray() && mode.getArrayNItems()) mode = mode.getArrayItem(0);
+    QPDFObjectHandle mode = blendModeOf(state);
     const bool normal = !mode.isName() || mode.isNameAndEquals("/Normal") || mode.isNameAndEquals("/Compatible");
     return !normal || isBelowOne("/ca") || isBelowOne("/CA") || state.getKey("/SMask").isDictionary();
 }
@@ -102,7 +118,10 @@ GROUPS::TRAITS GROUPS::traitsOfDrawing(QPDFObjectHandle streams, QPDFObjectHandl
     };
     traits.cmyk |= contents.names.contains("/DeviceCMYK");
     forEachNamed("/ColorSpace", [&](QPDFObjectHandle space) { traits.cmyk |= isCmyk(space); });
-    forEachNamed("/ExtGState", [&](QPDFObjectHandle state) { traits.blends |= stateBlends(state); });
+    forEachNamed("/ExtGState", [&](QPDFObjectHandle state) {
+        traits.blends |= stateBlends(state);
+        traits.light_alone |= stateBlendsLightAlone(state);
+    });
     forEachNamed("/XObject", [&](QPDFObjectHandle object) {
         if (!object.isStream()) return;
         QPDFObjectHandle dictionary = object.getDict();
@@ -127,8 +146,9 @@ GROUPS::TRAITS GROUPS::traitsOfDrawing(QPDFObjectHandle streams, QPDFObjectHandl
     return traits;
 }
 
-QPDFObjectHandle GROUPS::lightSpace()
+QPDFObjectHandle GROUPS::lightSpace(const TRAITS& traits)
 {
+    if (traits.light_alone) return QPDFObjectHandle::newName("/DeviceRGB");
     if (!light_space_) {
         QPDFObjectHandle profile = QPDFObjectHandle::newStream(&document_, makeLightProfile(rgb_profile_));
         profile.getDict().replaceKey("/N", QPDFObjectHandle::newInteger(4));
@@ -148,13 +168,14 @@ bool GROUPS::change()
         if (!has_group && (!traits.blends || traits.cmyk)) continue;
         QPDFObjectHandle group =
             has_group ? page.getKey("/Group") : QPDFObjectHandle::parse("<</S/Transparency/I true>>");
-        group.replaceKey("/CS", traits.blends ? lightSpace() : QPDFObjectHandle::newName("/DeviceCMYK"));
+        group.replaceKey("/CS", traits.blends ? lightSpace(traits) : QPDFObjectHandle::newName("/DeviceCMYK"));
         page.replaceKey("/Group", group);
         changed = true;
     }
     for (QPDFObjectHandle& form : forms_) {
         QPDFObjectHandle group = form.getDict().getKey("/Group");
-        if (traitsOfForm(form, QPDFObjectHandle::newNull(), 0).blends) group.replaceKey("/CS", lightSpace());
+        const TRAITS traits = traitsOfForm(form, QPDFObjectHandle::newNull(), 0);
+        if (traits.blends) group.replaceKey("/CS", lightSpace(traits));
         else group.removeKey("/CS");  // that of the page
     }
     return changed;

@@ -19,22 +19,23 @@ public:
 
 private:
     struct TRAITS {
-        bool blends = false, cmyk = false;
+        bool blends = false, light_alone = false, cmyk = false;
         void operator|=(TRAITS more)
         {
             blends |= more.blends;
+            light_alone |= more.light_alone;
             cmyk |= more.cmyk;
         }
     };
     TRAITS traitsOfPage(QPDFObjectHandle page);
     TRAITS traitsOfForm(QPDFObjectHandle form, QPDFObjectHandle outer_resources, int depth);
     TRAITS traitsOfDrawing(QPDFObjectHandle streams, QPDFObjectHandle resources, int depth);
-    QPDFObjectHandle lightSpace();
+    QPDFObjectHandle lightSpace(const TRAITS&);
 
     QPDF& document_;
     const std::string rgb_profile_;
     std::vector<QPDFObjectHandle> pages_, forms_;
-    bool something_blends_ = false;  // in the whole document
+    bool something_blends_ = false;       // in the whole document
     std::map<QPDFObjGen, TRAITS> known_;  // of forms
     std::optional<QPDFObjectHandle> light_space_;
 };

@@ -1,5 +1,5 @@
-// pdf.inspect DOCUMENT EXACT RGB_PROFILE inks|light PLATES [INK...]: the program behind readPdf. It is a process of its own because
-// a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
+// pdf.inspect DOCUMENT EXACT RGB_PROFILE inks|light PLATES [INK...]: the program behind readPdf. It is a process of its
+// own because a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
 // (preload/resources.h). It answers in lines:
 //   page SPOTS MIXTURES OVERPRINT INCOMPLETE DAMAGED WIDTH   for each page
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
@@ -13,10 +13,12 @@
 
 #include "cmyk_profiles.h"
 #include "damage.h"
+#include "empty_drawings.h"
 #include "fields.h"
 #include "fonts.h"
 #include "groups.h"
 #include "inks.h"
+#include "jpeg2000.h"
 #include "layers.h"
 #include "missing_parts.h"
 #include "overprint.h"
@@ -96,9 +98,12 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
     SOFTLETTERS soft_letters;
     EMPTYFIELDS fields(pdf.getRoot());
     LAYERSOFPRINT layers(pdf.getRoot());
+    BARECODESTREAMS codestreams;
+    EMPTYDRAWINGS empty_drawings;
     CMYKPROFILES profiles;
     GROUPS groups(pdf, rgb_profile);
-    std::vector<FINDER*> finders{&inks, &overprint, &missing_parts, &damage, &fonts, &soft_letters, &fields, &layers};
+    std::vector<FINDER*> finders{&inks,         &overprint, &missing_parts, &damage,      &fonts,
+                                 &soft_letters, &fields,    &layers,        &codestreams, &empty_drawings};
     if (!in_light) finders.insert(finders.end(), {&profiles, &groups});
 
     WALK walk(finders);

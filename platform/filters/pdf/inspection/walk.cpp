@@ -134,3 +134,10 @@ bool isCmykByProfile(QPDFObjectHandle space)
     return profile.isStream() && profile.getDict().getKey("/N").isInteger() &&
            profile.getDict().getKey("/N").getIntValue() == 4;
 }
+
+bool isPackedAs(const char* kind, QPDFObjectHandle stream)
+{
+    QPDFObjectHandle filter = stream.getDict().getKey("/Filter");
+    if (filter.isArray() && filter.getArrayNItems() == 1) filter = filter.getArrayItem(0);
+    return filter.isNameAndEquals(kind);
+}

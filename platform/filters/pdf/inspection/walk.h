@@ -83,3 +83,6 @@ template <class Look> void forEach(QPDFObjectHandle dictionary, const Look& look
 
 // Whether a colour space is a CMYK profile.
 bool isCmykByProfile(QPDFObjectHandle space);
+
+// Whether a stream is packed in this way alone.
+bool isPackedAs(const char* kind, QPDFObjectHandle stream);
