@@ -23,7 +23,7 @@ struct PDFDOCUMENT {
     // The colours that plates can be drawn for, by name, with their L*a*b*; all 0 where the document has another one.
     std::map<std::string, std::array<double, 3>> spots;
     std::set<std::string> irreplaceable_fonts;  // composite ones; text in another would be random signs
-    std::set<std::string> composite_fonts;      // text in an ordinary one would be missing, or random letters
+    std::set<std::string> composite_fonts;      // and embedded parts of others; in an ordinary one, text would be random
     bool lacks_gothic = false;                  // Japanese text lacks its fonts, which are all without serifs
     bool needs_password = false;
     bool is_cut = false;  // Ghostscript would draw what is left without a word: pages without their fonts or pictures

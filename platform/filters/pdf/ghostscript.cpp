@@ -420,7 +420,8 @@ bool GHOSTSCRIPT::understandFont(unsigned page, const std::string& line)
         font_lost_ = std::min(font_lost_, page);
         failed_.insert(page);
     } else if (holdsOneOf(line, {"cannot process embedded stream for font", "'pdfi_load_font' set pdfi error",
-                                 "can't process embedded font stream", "Error reading font stream"}))
+                                 "can't process embedded font stream", "Error reading font stream",
+                                 "unrecognized font file"}))
         unreadable_font_ = true;
     else return false;
     return true;

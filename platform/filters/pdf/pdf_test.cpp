@@ -630,18 +630,26 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
     const auto withGradient = [](const std::string& more) {
         return pdf({{"/Resources<</Shading<</S<</ShadingType 2/ColorSpace/DeviceGray" + more + ">>>>>>", "/S sh"}});
     };
-    const auto compositeText = [](const std::string& ordering, const std::string& file, const std::string& mode = "") {
+    const auto curly = [](const std::string& ordering, const std::string& file) {
+        return std::vector<std::string>{
+            "<</Type/Font/Subtype/Type0/BaseFont/Curly/Encoding/Identity-H/DescendantFonts[4 0 R]>>",
+            "<</Type/Font/Subtype/CIDFontType2/BaseFont/Curly/CIDSystemInfo<</Registry(Adobe)/Ordering(" + ordering +
+                ")/Supplement 0>>/FontDescriptor 5 0 R>>",
+            "<</Type/FontDescriptor/FontName/Curly/Flags 4/FontBBox[0 0 1000 1000]/ItalicAngle 0/Ascent 800"
+            "/Descent -200/CapHeight 700/StemV 80" +
+                file + ">>",
+            stream("", "no font")};
+    };
+    const auto compositeText = [&](const std::string& ordering, const std::string& file, const std::string& mode = "") {
         return pdf({{"/Resources<</Font<</F 3 0 R>>>>", "BT " + mode + " /F 4 Tf <00240025> Tj ET"}},
-                   {"<</Type/Font/Subtype/Type0/BaseFont/Curly/Encoding/Identity-H/DescendantFonts[4 0 R]>>",
-                    "<</Type/Font/Subtype/CIDFontType2/BaseFont/Curly/CIDSystemInfo<</Registry(Adobe)/Ordering(" +
-                        ordering + ")/Supplement 0>>/FontDescriptor 5 0 R>>",
-                    "<</Type/FontDescriptor/FontName/Curly/Flags 4/FontBBox[0 0 1000 1000]/ItalicAngle 0/Ascent 800"
-                    "/Descent -200/CapHeight 700/StemV 80" +
-                        file + ">>",
-                    stream("", "no font")});
+                   curly(ordering, file));
     };
     std::string unordered = compositeText("Identity", "");
     unordered.replace(unordered.find("Identity-H"), 10, "Anything-H");
+    const std::string scan =
+        pdf({{"/Resources<</Font<</F 3 0 R>>>>", "BT 3 Tr /F 4 Tf <00240025> Tj ET"},
+             {"/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>>>", "BT /F 4 Tf (a) Tj ET"}},
+            curly("Identity", ""));
     const struct {
         const char* what;
         std::string file;
@@ -677,6 +685,13 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"numbers without their font", compositeText("Identity", ""), -1, 0,
          "The font Curly is not embedded, and no other"},
         {"invisible numbers without their font", compositeText("Identity", "", "3 Tr"), 1, 1, ""},
+        {"invisible numbers without their font, beside a font of the same name", scan, 1, 2, ""},
+        {"letters with a damaged part of their font",
+         pdf({{"/Resources<</Font<</F 3 0 R>>>>", "BT /F 4 Tf (a) Tj ET"}},
+             {"<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+Curly/FirstChar 97/LastChar 97/Widths[600]/FontDescriptor 4 0 R>>",
+              "<</Type/FontDescriptor/FontName/ABCDEF+Curly/Flags 4/FontBBox[0 0 1000 1000]/FontFile2 5 0 R>>",
+              stream("", "no font")}),
+         -1, 0, "The font ABCDEF+Curly is damaged"},
         {"numbers with a damaged font", compositeText("Identity", "/FontFile2 6 0 R"), -1, 0,
          "The font Curly is damaged"},
         {"Japanese without its font", compositeText("Japan1", ""), 1, 1, ""},

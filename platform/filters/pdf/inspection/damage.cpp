@@ -126,7 +126,7 @@ bool isDamagedDrawing(QPDFObjectHandle stream, std::uint64_t& allowance)
 
 }  // namespace
 
-USES DAMAGEFINDER::drawing(QPDFObjectHandle streams)
+USES DAMAGEFINDER::drawing(QPDFObjectHandle streams, QPDFObjectHandle)
 {
     for (QPDFObjectHandle stream : streams.isArray() ? streams.getArrayAsVector() : std::vector{streams})
         if (stream.isStream() && isDamagedDrawing(stream, allowance_)) return DAMAGED;

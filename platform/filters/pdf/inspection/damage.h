@@ -7,7 +7,7 @@
 
 class DAMAGEFINDER final : public FINDER {
 public:
-    USES drawing(QPDFObjectHandle) override;
+    USES drawing(QPDFObjectHandle, QPDFObjectHandle) override;
     USES picture(QPDFObjectHandle) override;
 
 private:

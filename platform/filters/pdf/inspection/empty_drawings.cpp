@@ -1,6 +1,6 @@
 #include "empty_drawings.h"
 
-USES EMPTYDRAWINGS::drawing(QPDFObjectHandle streams)
+USES EMPTYDRAWINGS::drawing(QPDFObjectHandle streams, QPDFObjectHandle)
 {
     for (QPDFObjectHandle stream : streams.isArray() ? streams.getArrayAsVector() : std::vector{streams}) {
         if (!stream.isStream() || !stream.getDict().hasKey("/Filter")) continue;

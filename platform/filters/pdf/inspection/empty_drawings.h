@@ -6,7 +6,7 @@
 
 class EMPTYDRAWINGS final : public FINDER {
 public:
-    USES drawing(QPDFObjectHandle) override;
+    USES drawing(QPDFObjectHandle, QPDFObjectHandle) override;
     bool change() override;
 
 private:

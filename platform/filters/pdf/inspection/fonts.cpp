@@ -3,13 +3,48 @@
 #include "inks.h"
 
 #include <algorithm>
+#include <array>
 
 namespace {
 
-// Whether text is seen that is written in a font with one of these names. Scans have their words behind the picture.
+// The font within a composite one that has its letters. Null: it isn't composite, or damaged.
+QPDFObjectHandle lettersOf(QPDFObjectHandle font)
+{
+    QPDFObjectHandle descendants = font.isDictionary() ? font.getKey("/DescendantFonts") : font;
+    QPDFObjectHandle letters =
+        descendants.isArray() && descendants.getArrayNItems() ? descendants.getArrayItem(0) : descendants;
+    return letters.isDictionary() && letters.getKey("/BaseFont").isName() ? letters : QPDFObjectHandle::newNull();
+}
+
+std::string nameOf(QPDFObjectHandle font) { return font.getKey("/BaseFont").getName().substr(1); }
+
+bool isEmbedded(QPDFObjectHandle font)
+{
+    QPDFObjectHandle descriptor = font.getKey("/FontDescriptor");
+    return descriptor.isDictionary() &&
+           std::ranges::any_of(std::array{"/FontFile", "/FontFile2", "/FontFile3"},
+                               [&](const char* file) { return descriptor.getKey(file).isStream(); });
+}
+
+// Programs that embed only the letters in use number them anew, and call the font "ABCDEF+Name".
+bool isPart(const std::string& name)
+{
+    constexpr std::size_t letters = 6;
+    return name.size() > letters && name[letters] == '+' &&
+           std::all_of(name.begin(), name.begin() + letters, [](char c) { return c >= 'A' && c <= 'Z'; });
+}
+
+// Whether text is seen that is written in one of these fonts. Scans have their words behind the picture.
 class TEXTFINDER : public QPDFObjectHandle::ParserCallbacks {
 public:
-    explicit TEXTFINDER(const std::set<std::string>& fonts) : fonts_(fonts) {}
+    TEXTFINDER(const std::set<std::string>& fonts, QPDFObjectHandle resources)
+    {
+        if (!resources.isDictionary()) return;
+        forEach(resources.getKey("/Font"), [&](const std::string& name, QPDFObjectHandle font) {
+            QPDFObjectHandle letters = lettersOf(font);
+            if (!letters.isNull() && fonts.contains(nameOf(letters))) called_.insert(name);
+        });
+    }
     void handleObject(QPDFObjectHandle object) override
     {
         if (!object.isOperator()) return operands_.push_back(object);
@@ -20,20 +55,21 @@ public:
             saved_.pop_back();
         }
         if (name == "Tf" && operands_.size() == 2 && operands_[0].isName())
-            now_.in_font = fonts_.contains(operands_[0].getName());
+            now_.in_font = called_.contains(operands_[0].getName());
         if (name == "Tr" && operands_.size() == 1)
             now_.invisible = operands_[0].isInteger() && operands_[0].getIntValue() == 3;
         found |= (name == "Tj" || name == "TJ" || name == "'" || name == "\"") && now_.in_font && !now_.invisible;
         operands_.clear();
     }
     void handleEOF() override {}
+    bool looks() const { return !called_.empty(); }
     bool found = false;
 
 private:
     struct STATE {
         bool in_font = false, invisible = false;
     };
-    const std::set<std::string>& fonts_;
+    std::set<std::string> called_;  // by the drawing
     std::vector<QPDFObjectHandle> operands_;
     std::vector<STATE> saved_;
     STATE now_;
@@ -41,36 +77,33 @@ private:
 
 }  // namespace
 
-USES FONTFINDER::drawing(QPDFObjectHandle streams)
+USES FONTFINDER::drawing(QPDFObjectHandle streams, QPDFObjectHandle resources)
 {
-    texts_.push_back(streams);
+    texts_.push_back({streams, resources});
     return 0;
 }
 
 // The numbers in a text mean characters only together with a known collection, or with the font itself.
 USES FONTFINDER::font(const std::string& name, QPDFObjectHandle font)
 {
+    const std::string base = font.getKey("/BaseFont").isName() ? nameOf(font) : "";
+    if (!font.hasKey("/DescendantFonts") && !(isPart(base) && isEmbedded(font))) return 0;
+    with_own_numbers.insert({name.substr(1), base});
     if (!font.hasKey("/DescendantFonts")) return 0;
-    composite.insert(name.substr(1));
-    if (font.getKey("/BaseFont").isName()) composite.insert(font.getKey("/BaseFont").getName().substr(1));
-    QPDFObjectHandle descendants = font.getKey("/DescendantFonts");
-    if (!descendants.isArray() || descendants.getArrayNItems() == 0) return 0;
-    QPDFObjectHandle descendant = descendants.getArrayItem(0);
-    if (!descendant.isDictionary() || !descendant.getKey("/BaseFont").isName()) return 0;
-    QPDFObjectHandle collection = descendant.getKey("/CIDSystemInfo");
+    QPDFObjectHandle letters = lettersOf(font);
+    if (letters.isNull()) return 0;
+    QPDFObjectHandle collection = letters.getKey("/CIDSystemInfo");
     QPDFObjectHandle ordering =
         collection.isDictionary() ? collection.getKey("/Ordering") : QPDFObjectHandle::newNull();
     const std::string characters = ordering.isString() ? ordering.getStringValue() : std::string();
-    const std::string own_name = descendant.getKey("/BaseFont").getName().substr(1);
-    QPDFObjectHandle descriptor = descendant.getKey("/FontDescriptor");
-    const bool described = descriptor.isDictionary();
-    const auto holds = [&](const char* file) { return described && descriptor.getKey(file).isStream(); };
-    const bool embedded = holds("/FontFile2") || holds("/FontFile3") || holds("/FontFile");
+    const std::string own_name = nameOf(letters);
+    const bool embedded = isEmbedded(letters);
     static const char* const known[] = {"Japan1", "Japan2", "GB1", "CNS1", "Korea1", "KR"};
     if (std::find(std::begin(known), std::end(known), characters) != std::end(known)) {
         if (embedded || characters != "Japan1") return 0;
         constexpr long long with_serifs = 2;  // of the flags
-        const bool flagged = described && descriptor.getKey("/Flags").isInteger() &&
+        QPDFObjectHandle descriptor = letters.getKey("/FontDescriptor");
+        const bool flagged = descriptor.isDictionary() && descriptor.getKey("/Flags").isInteger() &&
                              descriptor.getKey("/Flags").getIntValue() & with_serifs;
         (flagged || withoutCase(own_name).find("min") != own_name.npos ? lacks_mincho_ : lacks_gothic_) = true;
         return 0;
@@ -78,16 +111,16 @@ USES FONTFINDER::font(const std::string& name, QPDFObjectHandle font)
     irreplaceable_.insert(own_name);
     if (embedded) return 0;
     not_embedded_.insert(own_name);
-    called_.insert(name);
     return 0;
 }
 
 bool FONTFINDER::showsMissing()
 {
-    return std::ranges::any_of(texts_, [this](QPDFObjectHandle& text) {
-        TEXTFINDER finder(called_);
+    return std::ranges::any_of(texts_, [this](TEXT& text) {
+        TEXTFINDER finder(not_embedded_, text.resources);
+        if (!finder.looks()) return false;
         try {
-            QPDFObjectHandle::parseContentStream(text, &finder);
+            QPDFObjectHandle::parseContentStream(text.streams, &finder);
         } catch (const std::exception&) {  // it is damaged
             return true;
         }

@@ -1,5 +1,5 @@
 #pragma once
-// Which composite fonts no other can replace, and what Japanese text lacks.
+// Which fonts no other can replace, and what Japanese text lacks.
 
 #include "walk.h"
 
@@ -7,21 +7,25 @@
 
 class FONTFINDER final : public FINDER {
 public:
-    USES drawing(QPDFObjectHandle) override;
+    USES drawing(QPDFObjectHandle, QPDFObjectHandle) override;
     USES font(const std::string& name, QPDFObjectHandle) override;
 
-    // By their own names. In any other font, text that is seen would be random signs.
+    // Composite fonts, by their own names. In any other font, text that is seen would be random signs.
     std::set<std::string> irreplaceable();
     bool lacksGothic() const { return lacks_gothic_ && !lacks_mincho_; }
 
-    std::set<std::string> composite;  // by their own names, and by those that pages call them
+    // Fonts whose characters have other numbers than in ordinary ones, by their own names and by those that pages call
+    // them: composite ones, and embedded parts of others.
+    std::set<std::string> with_own_numbers;
 
 private:
     bool showsMissing();
 
-    std::vector<QPDFObjectHandle> texts_;
+    struct TEXT {
+        QPDFObjectHandle streams, resources;
+    };
+    std::vector<TEXT> texts_;
     std::set<std::string> irreplaceable_;
     std::set<std::string> not_embedded_;                // of those
-    std::set<std::string> called_;                      // the same, by the names that pages call them
     bool lacks_gothic_ = false, lacks_mincho_ = false;  // Japanese fonts without and with serifs aren't embedded
 };

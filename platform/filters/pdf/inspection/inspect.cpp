@@ -118,7 +118,7 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
         if (name.find('\n') == name.npos)
             std::cout << "spot " << lab.L << ' ' << lab.a << ' ' << lab.b << ' ' << name << '\n';
     for (const std::string& font : fonts.irreplaceable()) std::cout << "font " << font << '\n';
-    for (const std::string& font : fonts.composite) std::cout << "composite " << font << '\n';
+    for (const std::string& font : fonts.with_own_numbers) std::cout << "composite " << font << '\n';
     if (fields.lost)
         std::cout << "warning Form fields whose text can't be printed: " << fields.lost
                   << ". Print the form into a new PDF file and send that\n";

@@ -37,7 +37,7 @@ USES OVERPRINTFINDER::state(QPDFObjectHandle state)
     return mode.isInteger() && mode.getIntValue() == 1 ? OVERPRINT : OVERPRINT_NAMED;
 }
 
-USES OVERPRINTFINDER::drawing(QPDFObjectHandle streams)
+USES OVERPRINTFINDER::drawing(QPDFObjectHandle streams, QPDFObjectHandle)
 {
     for (QPDFObjectHandle stream : streams.isArray() ? streams.getArrayAsVector() : std::vector{streams})
         if (stream.isStream()) drawings_.push_back(stream);

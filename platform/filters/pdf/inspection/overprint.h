@@ -6,7 +6,7 @@
 class OVERPRINTFINDER final : public FINDER {
 public:
     USES state(QPDFObjectHandle) override;
-    USES drawing(QPDFObjectHandle) override;
+    USES drawing(QPDFObjectHandle, QPDFObjectHandle) override;
     USES colourSpace(SPACEPLACE) override;
 
     // `uses`: of a page that has just been walked.

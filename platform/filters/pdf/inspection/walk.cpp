@@ -28,7 +28,8 @@ template <class Look> USES WALK::once(QPDFObjectHandle object, const Look& look)
 USES WALK::uses(QPDFObjectHandle page)
 {
     USES found = ask([&](FINDER& finder) { return finder.page(page); }) |
-                 resources(page.getKey("/Resources"), 0, false) | drawing(page.getKey("/Contents"));
+                 resources(page.getKey("/Resources"), 0, false) |
+                 drawing(page.getKey("/Contents"), page.getKey("/Resources"));
     QPDFObjectHandle annotations = page.getKey("/Annots");
     for (int i = 0; annotations.isArray() && i < annotations.getArrayNItems(); ++i) {
         QPDFObjectHandle note = annotations.getArrayItem(i);
@@ -41,26 +42,27 @@ USES WALK::uses(QPDFObjectHandle page)
 
 USES WALK::appearance(QPDFObjectHandle look)
 {
-    if (look.isStream()) return form(look, 0, false);
+    if (look.isStream()) return form(look, QPDFObjectHandle::newNull(), 0, false);
     USES found = 0;
     forEach(look, [&](const std::string&, QPDFObjectHandle state) {
-        if (state.isStream()) found |= form(state, 0, false);
+        if (state.isStream()) found |= form(state, QPDFObjectHandle::newNull(), 0, false);
     });
     return found;
 }
 
-USES WALK::form(QPDFObjectHandle stream, int depth, bool in_mask)
+USES WALK::form(QPDFObjectHandle stream, QPDFObjectHandle outer_resources, int depth, bool in_mask)
 {
     return once(stream, [&] {
-        return ask([&](FINDER& finder) { return finder.form(stream, in_mask); }) | drawing(stream) |
-               resources(stream.getDict().getKey("/Resources"), depth + 1, in_mask);
+        QPDFObjectHandle own = stream.getDict().getKey("/Resources");
+        return ask([&](FINDER& finder) { return finder.form(stream, in_mask); }) |
+               drawing(stream, own.isDictionary() ? own : outer_resources) | resources(own, depth + 1, in_mask);
     });
 }
 
-USES WALK::drawing(QPDFObjectHandle streams)
+USES WALK::drawing(QPDFObjectHandle streams, QPDFObjectHandle resources)
 {
     if (!streams.isStream() && !streams.isArray()) return 0;
-    return ask([&](FINDER& finder) { return finder.drawing(streams); });
+    return ask([&](FINDER& finder) { return finder.drawing(streams, resources); });
 }
 
 USES WALK::resources(QPDFObjectHandle all, int depth, bool in_mask)
@@ -72,18 +74,18 @@ USES WALK::resources(QPDFObjectHandle all, int depth, bool in_mask)
         forEach(spaces, [&](const std::string& name, const auto&) { found |= colourSpace({spaces, name}, 0); });
         forEach(all.getKey("/XObject"), [&](const std::string&, QPDFObjectHandle object) {
             const bool is_form = object.isStream() && object.getDict().getKey("/Subtype").isNameAndEquals("/Form");
-            found |= is_form ? form(object, depth, in_mask) : picture(object);
+            found |= is_form ? form(object, all, depth, in_mask) : picture(object);
         });
         forEach(all.getKey("/Shading"), [&](const std::string&, QPDFObjectHandle one) { found |= shading(one); });
         forEach(all.getKey("/Pattern"), [&](const std::string&, QPDFObjectHandle pattern) {
-            if (pattern.isStream()) found |= form(pattern, depth, in_mask);
+            if (pattern.isStream()) found |= form(pattern, all, depth, in_mask);
             else if (pattern.isDictionary()) found |= shading(pattern.getKey("/Shading"));
         });
         forEach(all.getKey("/ExtGState"), [&](const std::string&, QPDFObjectHandle state) {
             if (!state.isDictionary()) return;
             found |= ask([&](FINDER& finder) { return finder.state(state); });
             QPDFObjectHandle mask = state.getKey("/SMask");
-            if (mask.isDictionary() && mask.getKey("/G").isStream()) form(mask.getKey("/G"), depth, true);
+            if (mask.isDictionary() && mask.getKey("/G").isStream()) form(mask.getKey("/G"), all, depth, true);
         });
         forEach(all.getKey("/Font"), [&](const std::string& name, QPDFObjectHandle font) {
             if (!font.isDictionary()) return;

@@ -42,7 +42,8 @@ public:
     virtual USES page(QPDFObjectHandle) { return 0; }
     virtual USES annotation(QPDFObjectHandle) { return 0; }
     virtual USES form(QPDFObjectHandle, bool /*in_mask*/) { return 0; }  // also a pattern of such a kind
-    virtual USES drawing(QPDFObjectHandle /*one stream, or several that belong together*/) { return 0; }
+    // One stream, or several that belong together, and what their names mean.
+    virtual USES drawing(QPDFObjectHandle /*streams*/, QPDFObjectHandle /*resources*/) { return 0; }
     virtual USES picture(QPDFObjectHandle) { return 0; }    // or null
     virtual USES shading(QPDFObjectHandle) { return 0; }    // or null
     virtual USES resources(QPDFObjectHandle) { return 0; }  // the list of what follows
@@ -63,8 +64,9 @@ private:
     template <class Look> USES ask(const Look& look);
     template <class Look> USES once(QPDFObjectHandle object, const Look& look);
     USES appearance(QPDFObjectHandle look);
-    USES form(QPDFObjectHandle stream, int depth, bool in_mask);
-    USES drawing(QPDFObjectHandle streams);
+    // outer_resources: for a form that has none of its own
+    USES form(QPDFObjectHandle stream, QPDFObjectHandle outer_resources, int depth, bool in_mask);
+    USES drawing(QPDFObjectHandle streams, QPDFObjectHandle resources);
     USES resources(QPDFObjectHandle all, int depth, bool in_mask);
     USES picture(QPDFObjectHandle picture);
     USES shading(QPDFObjectHandle shading);
