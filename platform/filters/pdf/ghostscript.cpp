@@ -65,12 +65,12 @@ constexpr const char* KEEP_EPS_CORNER =
 // follow a text in its colour. As an argument, this would hold for the first page only.
 constexpr const char* KEEP_BLACK_TEXT = "<< /TextKPreserve 1 >> setpagedevice";
 
-// The older reader draws a text in the colour that an area before it has got, so black gets four inks. It asks for this
-// switch before each operator. Here a text sets its colour anew, by way of another one: what doesn't change has no
-// effect.
+// The older reader converts a colour for whatever it has drawn last, so the black of a text behind an area would get
+// four inks. It asks for this switch before each operator. Here an empty text goes before each one, and then the black
+// generation is set, which makes Ghostscript convert the colour anew.
 constexpr const char* TELL_TEXT_FROM_AREAS =
-    "/PDFDEBUG { dup /BT eq { mark { currentcolorspace [ currentcolor ] 0.5 setgray exch setcolorspace aload pop setcolor }"
-    " stopped pop cleartomark } if false } bind def";
+    "/PDFDEBUG { dup /BT eq { gsave mark { 0 0 moveto () show } stopped pop cleartomark grestore"
+    " mark { currentblackgeneration setblackgeneration } stopped pop cleartomark } if false } bind def";
 
 // Otherwise what can't be drawn is mentioned only after the last page, and without the page's number.
 constexpr const char* WARN_AT_ONCE =
