@@ -72,6 +72,28 @@ constexpr const char* TELL_TEXT_FROM_AREAS =
     "/PDFDEBUG { dup /BT eq { gsave mark { 0 0 moveto () show } stopped pop cleartomark grestore"
     " mark { currentblackgeneration setblackgeneration } stopped pop cleartomark } if false } bind def";
 
+// The older reader says nothing when a picture's data end before its last row. It asks for this switch with the picture
+// and the procedure that draws it on the stack. Here a look at the data follows that procedure. What lies outside the
+// page isn't read, so only data that have no further byte are too short.
+constexpr const char* TELL_OF_CUT_PICTURES = R"(
+/DataHaveEnded {
+    dup /DataDict .knownget { exch pop } if
+    dup /Width get 1 index /Decode get length 2 idiv mul 1 index /BitsPerComponent get mul 7 add 8 idiv
+    1 index /Height get 1 sub mul exch /DataSource get
+    dup .fileposition 3 -1 roll le { read not } { false } ifelse
+} bind def
+/TellOfCutPicture {
+    mark exch { DataHaveEnded } stopped { true } if
+    { (%stderr) (w) file dup (@damaged its data end too early\n) writestring flushfile } if
+    cleartomark
+} bind def
+/PDFSTOPONERROR {
+    count 1 gt { 1 index type /dicttype eq { 1 index /ImageType known {
+        [ exch /exec load 3 index /TellOfCutPicture load /exec load ] cvx
+    } if } if } if
+    false
+} bind def)";
+
 // Otherwise what can't be drawn is mentioned only after the last page, and without the page's number.
 constexpr const char* WARN_AT_ONCE =
     "/newpdf_gather_parameters [ /newpdf_gather_parameters load /exec cvx /dup cvx /VerboseWarnings true /put cvx"
@@ -152,8 +174,9 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         list.push_back(drawing.rgb ? "-sDEVICE=ppmraw" : "-sDEVICE=pamcmyk32");
     }
     if (!drawing.rgb) list.insert(list.end(), {"-c", KEEP_BLACK_TEXT, "-f"});
-    if (!drawing.postscript)
-        list.insert(list.end(), {"-c", drawing.reader == OLDER_READER ? TELL_TEXT_FROM_AREAS : WARN_AT_ONCE, "-f"});
+    if (!drawing.postscript && drawing.reader == OLDER_READER)
+        list.insert(list.end(), {"-c", TELL_TEXT_FROM_AREAS, TELL_OF_CUT_PICTURES, "-f"});
+    if (!drawing.postscript && drawing.reader == NEWER_READER) list.insert(list.end(), {"-c", WARN_AT_ONCE, "-f"});
     list.push_back(drawing.document);
     return list;
 }

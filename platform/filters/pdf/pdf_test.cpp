@@ -664,6 +664,8 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"no JPEG", junkUnder("DCTDecode"), -1, 1, "A picture can't be decoded"},
         {"no JPEG 2000", junkUnder("JPXDecode"), -1, 1, "A picture can't be decoded"},
         {"no JBIG2", junkUnder("JBIG2Decode"), -1, 1, "A picture can't be decoded"},
+        {"a picture without its last rows", pictureOf("ASCIIHexDecode", std::string(2 * 64 * 50, '7') + '>'), -1, 1,
+         "A picture can't be decoded"},
         {"a JPEG that is cut", pictureOf("DCTDecode", jpeg.substr(0, jpeg.size() / 2)), -1, 1, "A picture is damaged"},
         {"a whole JBIG2 picture", pictureOf("JBIG2Decode", jbig2, "1"), 1, 3, ""},
         {"a JBIG2 picture that is cut", pictureOf("JBIG2Decode", jbig2.substr(0, jbig2.size() - 4), "1"), -1, 1,
