@@ -88,6 +88,7 @@ struct READER {
     const ABORTFLAG* abort = nullptr;
 
     bool more() const { return pages.empty() ? !all_started : next <= last; }
+    unsigned widthInPixels(double inches) const { return unsigned(std::min(inches * drawing.x_resolution, 1e6)); }
 
     // One process for as many pages of one kind as follow each other.
     std::unique_ptr<GHOSTSCRIPT> startRun()
@@ -111,7 +112,7 @@ struct READER {
             double widest = 0;
             for (run.last = next - 1; run.last < last && isAlike(pages[run.last]); ++run.last)
                 widest = std::max(widest, pages[run.last].width);
-            run.widest = unsigned(std::min(widest * run.x_resolution, 1e6));
+            run.widest = widthInPixels(widest);
         }
         next = run.last + 1;
         all_started = true;
@@ -183,6 +184,18 @@ void writeSizeInFront(const std::string& path, const std::string& copy)
     for (; from < end && file; from += piece)
         file << partOfFile(path, from, std::min<std::uint64_t>(piece, end - from));
     if (!file.flush()) fs::remove(copy);  // and Ghostscript tells what is wrong with the original
+}
+
+// The width in inches that a PostScript file names in its first comments; 0 if there is none.
+double widthInComments(const std::string& path)
+{
+    const std::string head = partOfFile(path, 0, 16 << 10);
+    const std::size_t comment = head.find("%%BoundingBox:");
+    double left = 0, bottom = 0, right = 0;
+    if (comment == head.npos ||
+        std::sscanf(&head[comment], "%%%%BoundingBox: %lf %lf %lf", &left, &bottom, &right) != 3)
+        return 0;
+    return std::max(right - left, 0.) / 72;
 }
 
 void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
@@ -285,6 +298,8 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
         KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
         return nullptr;
     }
+    if (drawing.postscript)
+        drawing.widest = reader->widthInPixels(widthInComments(drawing.directory + "/" + drawing.document));
     if (const std::string preload = besideThisPlugin("pdf.preload"); !reader->directory.link(preload, "preload")) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", preload.c_str());
         return nullptr;

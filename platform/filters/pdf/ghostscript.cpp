@@ -125,8 +125,12 @@ std::string number(double value)
 // Ghostscript holds nine bands at a time for its threads; thin ones make turned pictures slow.
 unsigned bandHeight(const DRAWING& drawing)
 {
-    const std::size_t line = std::size_t{std::max(drawing.widest, 1u)} * (drawing.spots ? 8 : 4) * drawing.bits / 8;
-    return unsigned(std::clamp<std::size_t>(BAND_MEMORY / 9 / line, 32, 128));
+    constexpr std::size_t fewest = 8, if_width_is_unknown = 32, most = 128;  // lines
+    if (!drawing.widest) return if_width_is_unknown;
+    // Only of a PDF page it is known how many spot colours it has.
+    const unsigned planes = !drawing.spots ? 4 : drawing.postscript ? 4 + MAX_SPOTS : 8;
+    const std::size_t line = std::size_t{drawing.widest} * planes * drawing.bits / 8;
+    return unsigned(std::clamp(BAND_MEMORY / 9 / line, fewest, most));
 }
 
 // The page is drawn with the inks of the press for a printer that has none.
@@ -372,13 +376,15 @@ void GHOSTSCRIPT::readMessages()
 void GHOSTSCRIPT::understand(const std::string& line)
 {
     unsigned number = 0, width = 0, height = 0;
-    if (!drawing_.postscript && std::sscanf(line.c_str(), "Page %u", &number) == 1) {
-        begun_ = number;
-        return;
-    }
-    if (std::sscanf(line.c_str(), "@page %u %u", &width, &height) == 2) {
-        sizes_.emplace_back(width, height);
-        return;
+    if (!drawing_.postscript) {  // which could say the same, without end
+        if (std::sscanf(line.c_str(), "Page %u", &number) == 1) {
+            begun_ = number;
+            return;
+        }
+        if (std::sscanf(line.c_str(), "@page %u %u", &width, &height) == 2) {
+            sizes_.emplace_back(width, height);
+            return;
+        }
     }
     const std::size_t text = line.find_first_not_of(" \t");
     if (text == std::string::npos) return;
