@@ -72,13 +72,20 @@ constexpr const char* TELL_TEXT_FROM_AREAS =
     "/PDFDEBUG { dup /BT eq { gsave mark { 0 0 moveto () show } stopped pop cleartomark grestore"
     " mark { currentblackgeneration setblackgeneration } stopped pop cleartomark } if false } bind def";
 
-// The older reader says nothing when a picture's data end before its last row. It asks for this switch with the picture
-// and the procedure that draws it on the stack. Here a look at the data follows that procedure. What lies outside the
-// page isn't read, so only data that have no further byte are too short.
-constexpr const char* TELL_OF_CUT_PICTURES = R"(
+// The older reader asks for this switch before it draws a picture, with the picture and the procedure that draws it on
+// the stack. So two things can be added that it lacks. A picture that is finer than the print is scaled down, since
+// lines would be lost if some of its pixels were left out. And a look at the data follows the drawing, which says
+// nothing when they end before the last row. What lies outside the page isn't read, so only data without a further byte
+// are too short.
+constexpr const char* AROUND_EACH_PICTURE = R"(
+/Pixels { dup /DataDict .knownget { exch pop } if } bind def
+/Length { dup mul exch dup mul add sqrt } bind def
+/ScaleDown {
+    Pixels dup /Width get 1 0 dtransform Length gt 1 index /Height get 0 1 dtransform Length gt or
+    { /Interpolate true put } { pop } ifelse
+} bind def
 /DataHaveEnded {
-    dup /DataDict .knownget { exch pop } if
-    dup /Width get 1 index /Decode get length 2 idiv mul 1 index /BitsPerComponent get mul 7 add 8 idiv
+    Pixels dup /Width get 1 index /Decode get length 2 idiv mul 1 index /BitsPerComponent get mul 7 add 8 idiv
     1 index /Height get 1 sub mul exch /DataSource get
     dup .fileposition 3 -1 roll le { read not } { false } ifelse
 } bind def
@@ -89,6 +96,7 @@ constexpr const char* TELL_OF_CUT_PICTURES = R"(
 } bind def
 /PDFSTOPONERROR {
     count 1 gt { 1 index type /dicttype eq { 1 index /ImageType known {
+        1 index ScaleDown
         [ exch /exec load 3 index /TellOfCutPicture load /exec load ] cvx
     } if } if } if
     false
@@ -179,7 +187,7 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     }
     if (!drawing.rgb) list.insert(list.end(), {"-c", KEEP_BLACK_TEXT, "-f"});
     if (!drawing.postscript && drawing.reader == OLDER_READER)
-        list.insert(list.end(), {"-c", TELL_TEXT_FROM_AREAS, TELL_OF_CUT_PICTURES, "-f"});
+        list.insert(list.end(), {"-c", TELL_TEXT_FROM_AREAS, AROUND_EACH_PICTURE, "-f"});
     if (!drawing.postscript && drawing.reader == NEWER_READER) list.insert(list.end(), {"-c", WARN_AT_ONCE, "-f"});
     list.push_back(drawing.document);
     return list;
