@@ -66,11 +66,11 @@ constexpr const char* KEEP_EPS_CORNER =
 constexpr const char* KEEP_BLACK_TEXT = "<< /TextKPreserve 1 >> setpagedevice";
 
 // The older reader converts a colour for whatever it has drawn last, so the black of a text behind an area would get
-// four inks. It asks for this switch before each operator. Here an empty text goes before each one, and then the black
-// generation is set, which makes Ghostscript convert the colour anew.
+// four inks. It asks for this switch before each operator. Here an empty text is measured before each one, and then the
+// black generation is set, which makes Ghostscript convert the colour anew.
 constexpr const char* TELL_TEXT_FROM_AREAS =
-    "/PDFDEBUG { dup /BT eq { gsave mark { 0 0 moveto () show } stopped pop cleartomark grestore"
-    " mark { currentblackgeneration setblackgeneration } stopped pop cleartomark } if false } bind def";
+    "/PDFDEBUG { dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark }"
+    " if false } bind def";
 
 // The older reader asks for this switch before it draws a picture, with the picture and the procedure that draws it on
 // the stack. So two things can be added that it lacks. A picture that is finer than the print is scaled down, since
