@@ -1,5 +1,6 @@
 #include "programs/ovserver/queues/autodetect.h"
 
+#include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
@@ -15,6 +16,7 @@
 #include "shared/render/job/process.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -82,8 +84,11 @@ void autodetect(KXJOB& job, const KXSTEPLOG& log)
         const std::optional<SYSTEMSETTINGS> settings = KXGetSystemSettings();
         if (settings && !(settings->options & SETTING_PLOT_UNDETECTED)) {
             KXLOG(LOG_LEVEL_WARNING, "Unknown job type job %s", job.name.c_str());
-            KXLOG(LOG_LEVEL_ERROR, "The file is damaged or of a kind that can't be printed. These can: %s",
-                  printableKinds().c_str());
+            std::error_code error;
+            if (std::filesystem::is_empty(receivedFile(job).path, error)) KXLOG(LOG_LEVEL_ERROR, "The file is empty");
+            else
+                KXLOG(LOG_LEVEL_ERROR, "The file is damaged or of a kind that can't be printed. These can: %s",
+                      printableKinds().c_str());
             failJob(job, log);
             return;
         }
