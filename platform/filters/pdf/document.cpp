@@ -13,29 +13,73 @@
 
 namespace {
 
-// Empty: it has failed or was stopped.
-std::optional<std::string> answerOf(const KXPROGRAM& program, const ABORTFLAG* abort)
+// What the inspection says is made of names in the document, and goes into the server's memory.
+constexpr std::size_t LONGEST_LINE = 1024, MOST_SAID = 4 << 20;  // bytes
+
+void understand(PDFDOCUMENT& document, const std::string& line)
 {
-    const std::unique_ptr<KXCHILD> child = KXCHILD::start(program);
-    if (!child) return std::nullopt;
-    std::string answer;
-    pollfd pipes[] = {{child->output(), POLLIN, 0}, {child->errors(), POLLIN, 0}};
-    while (pipes[0].fd >= 0) {
-        if (KXPoll(pipes, std::chrono::milliseconds::max(), abort) < 0) return std::nullopt;
-        for (pollfd& pipe : pipes) {
-            char text[4096];
-            const ssize_t got = pipe.revents ? ::read(pipe.fd, text, sizeof text) : -1;
-            if (got == 0) pipe.fd = -1;
-            if (got > 0 && &pipe == pipes) answer.append(text, std::size_t(got));
-        }
+    std::istringstream words(line);
+    words.imbue(std::locale::classic());
+    std::string word, rest;
+    words >> word;
+    if (word == "page") {
+        PDFPAGE& page = document.pages.emplace_back();
+        words >> page.spots >> page.mixtures >> page.overprint >> page.incomplete >> page.width;
     }
-    const std::optional<int> result = child->wait(std::chrono::milliseconds::max(), abort);
-    if (result == 0) return answer;
-    if (result) KXLOG(LOG_LEVEL_DETAIL, "%s ended with %d: %.300s", program.path.c_str(), *result, answer.c_str());
-    return std::nullopt;
+    std::array<double, 3> lab{};
+    if (word == "spot") words >> lab[0] >> lab[1] >> lab[2];
+    std::getline(words >> std::ws, rest);
+    if (word == "spot") document.spots[rest] = lab;
+    if (word == "font") document.irreplaceable_fonts.insert(rest);
+    if (word == "composite") document.composite_fonts.insert(rest);
+    document.lacks_gothic |= word == "gothic";
+    document.needs_password |= word == "password";
+    document.is_cut |= word == "cut";
+    if (word == "warning") KXLOG(LOG_LEVEL_WARNING, "%s", rest.c_str());
+    if (word == "error") KXLOG(LOG_LEVEL_DETAIL, "The document can't be inspected: %s", rest.c_str());
 }
 
 }  // namespace
+
+std::unique_ptr<PDFINSPECTION> PDFINSPECTION::start(const KXPROGRAM& program, const ABORTFLAG* abort)
+{
+    auto inspection = std::make_unique<PDFINSPECTION>();
+    inspection->abort_ = abort;
+    inspection->child_ = KXCHILD::start(program);
+    return inspection->child_ ? std::move(inspection) : nullptr;
+}
+
+std::optional<std::string> PDFINSPECTION::nextLine()
+{
+    for (;;) {
+        if (const std::size_t end = unread_.find('\n'); end != unread_.npos) {
+            std::string line = unread_.substr(0, end);
+            unread_.erase(0, end + 1);
+            return line;
+        }
+        pollfd pipes[] = {{child_->output(), POLLIN, 0}, {child_->errors(), POLLIN, 0}};
+        if (unread_.size() > LONGEST_LINE || KXPoll(pipes, std::chrono::milliseconds::max(), abort_) < 0)
+            return std::nullopt;
+        char text[4096];
+        if (pipes[1].revents) (void)!::read(child_->errors(), text, sizeof text);  // so that it can go on
+        const ssize_t got = pipes[0].revents ? ::read(child_->output(), text, sizeof text) : 0;
+        if (pipes[0].revents && got <= 0) return std::nullopt;
+        unread_.append(text, std::size_t(got));
+    }
+}
+
+bool PDFINSPECTION::isDamaged(unsigned page)
+{
+    while (looked_at_ < page) {
+        unsigned number = 0, damaged = 0;
+        const std::optional<std::string> line = nextLine();
+        if (!line) return false;
+        if (std::sscanf(line->c_str(), "looked %u %u", &number, &damaged) != 2) continue;
+        looked_at_ = number;
+        if (damaged) damaged_.insert(number);
+    }
+    return damaged_.contains(page);
+}
 
 std::vector<std::string> limitsOfDocuments(unsigned seconds)
 {
@@ -57,30 +101,16 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
     std::vector<std::string> arguments{path, exact, plates.rgb_profile, plates.in_light ? "light" : "inks",
                                        kinds[plates.kind]};
     arguments.insert(arguments.end(), plates.printer_inks.begin(), plates.printer_inks.end());
-    const std::optional<std::string> answer =
-        answerOf({.path = inspector, .arguments = arguments, .environment = limitsOfDocuments(seconds)}, abort);
-    if (!answer) {
-        ::unlink(exact.c_str());
-        return std::nullopt;
-    }
     PDFDOCUMENT document;
-    std::istringstream lines(*answer);
-    lines.imbue(std::locale::classic());
-    for (std::string word, rest; lines >> word;) {
-        if (word == "page") {
-            PDFPAGE& page = document.pages.emplace_back();
-            lines >> page.spots >> page.mixtures >> page.overprint >> page.incomplete >> page.damaged >> page.width;
-        }
-        std::array<double, 3> lab{};
-        if (word == "spot") lines >> lab[0] >> lab[1] >> lab[2];
-        std::getline(lines, rest);
-        if (word == "spot" && !rest.empty()) document.spots[rest.substr(1)] = lab;
-        if (word == "font" && !rest.empty()) document.irreplaceable_fonts.insert(rest.substr(1));
-        if (word == "composite" && !rest.empty()) document.composite_fonts.insert(rest.substr(1));
-        document.lacks_gothic |= word == "gothic";
-        document.needs_password |= word == "password";
-        document.is_cut |= word == "cut";
-        if (word == "warning" && !rest.empty()) KXLOG(LOG_LEVEL_WARNING, "%s", rest.c_str() + 1);
+    document.inspection = PDFINSPECTION::start(
+        {.path = inspector, .arguments = arguments, .environment = limitsOfDocuments(seconds)}, abort);
+    std::size_t said = 0;
+    while (document.inspection) {
+        const std::optional<std::string> line = document.inspection->nextLine();
+        if (line == "ready") return document;
+        if (!line || (said += line->size()) > MOST_SAID) break;
+        understand(document, *line);
     }
-    return lines.eof() ? std::optional(document) : std::nullopt;
+    ::unlink(exact.c_str());
+    return std::nullopt;
 }

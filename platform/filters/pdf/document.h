@@ -1,10 +1,12 @@
 #pragma once
 // What must be known of a PDF before it is drawn, and the form of it that keeps CMYK values through the drawing.
 
+#include "kxlib/system/process.h"
 #include "kxlib/threads/abort.h"
 
 #include <array>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
@@ -15,10 +17,27 @@ struct PDFPAGE {
     bool mixtures = false;    // has colours of several inks that get no plates
     bool overprint = false;   // some of its inks leave those below them; only known when `exact` isn't asked for
     bool incomplete = false;  // names a gradient or picture that can't be drawn
-    bool damaged = false;     // has a picture or a drawing with damaged data
     double width = 0;         // inches, as it will be drawn
 };
+
+// The program that inspects a document. When it has said what must be known before the drawing, it goes on looking for
+// pictures and drawings whose data are damaged.
+class PDFINSPECTION {
+public:
+    static std::unique_ptr<PDFINSPECTION> start(const KXPROGRAM& program, const ABORTFLAG* abort);  // null after logging
+    std::optional<std::string> nextLine();  // empty: it has ended, or was stopped, or says too much
+    bool isDamaged(unsigned page);          // waits until it is known
+
+private:
+    std::unique_ptr<KXCHILD> child_;
+    const ABORTFLAG* abort_ = nullptr;
+    std::string unread_;
+    std::set<unsigned> damaged_;
+    unsigned looked_at_ = 0;  // the last page of them
+};
+
 struct PDFDOCUMENT {
+    std::unique_ptr<PDFINSPECTION> inspection;
     std::vector<PDFPAGE> pages;
     // The colours that plates can be drawn for, by name, with their L*a*b*; all 0 where the document has another one.
     std::map<std::string, std::array<double, 3>> spots;

@@ -85,6 +85,8 @@ struct READER {
     unsigned next = 1, last = 0;  // page that no process draws yet; last page, 0 = as many as come
     bool all_started = false;
     std::unique_ptr<GHOSTSCRIPT> drawer, following;
+    std::unique_ptr<PDFINSPECTION> inspection;  // null: as with pages
+    unsigned page = 0, lines_left = 0;          // that is being delivered
     const ABORTFLAG* abort = nullptr;
 
     bool more() const { return pages.empty() ? !all_started : next <= last; }
@@ -269,7 +271,7 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
         const std::string exact = drawing.directory + "/" + drawing.document;
         PDFPLATES plates = platesFor(job, pagesetup, drawing.rgb);
         plates.rgb_profile = drawing.directory + "/" + drawing.rgb_profile;
-        const std::optional<PDFDOCUMENT> document =
+        std::optional<PDFDOCUMENT> document =
             readPdf(besideThisPlugin("pdf.inspect"), path, exact, plates, object.abort);
         if (document && (document->needs_password || document->is_cut)) {
             KXLOG(LOG_LEVEL_ERROR, "%s %s", job.name.c_str(),
@@ -280,6 +282,7 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
         if (document) {
             reader->pages = document->pages;
             reader->spots = document->spots;
+            reader->inspection = std::move(document->inspection);
             if (plates.kind == PDFPLATES::PRINTER_INKS)
                 for (const auto& [name, lab] : document->spots) object.painted_spots.push_back(name);
             drawing.irreplaceable_fonts = document->irreplaceable_fonts;
@@ -287,7 +290,6 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
             drawing.gothic = document->lacks_gothic;
             for (unsigned page = 0; page < document->pages.size(); ++page) {
                 if (document->pages[page].incomplete) drawing.incomplete.insert(page + 1);
-                if (document->pages[page].damaged) drawing.damaged.insert(page + 1);
             }
             const unsigned count = unsigned(reader->pages.size());
             reader->last = reader->last ? std::min(reader->last, count) : count;
@@ -317,6 +319,8 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
         if (!reader.drawer && reader.more() && !(reader.drawer = reader.startRun())) return -1;
     }
     if (result != 0) return result;
+    reader.page = drawn.number;
+    reader.lines_left = drawn.height;
     page = {};
     page.width = drawn.width;
     page.height = drawn.height;
@@ -341,6 +345,16 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     }
     describePlates(page, std::move(colours), reader.drawing.bits);
     return 0;
+}
+
+int readLine(READER& reader, SCANLINEBUF& line)
+{
+    if (reader.drawer->readLine(line) != 0) return -1;
+    // The next run begins while the pipeline finishes this page.
+    if (reader.drawer->finished() && !reader.following && reader.more()) reader.following = reader.startRun();
+    if (--reader.lines_left || !reader.inspection || !reader.inspection->isDamaged(reader.page)) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Some of the data of page %u are damaged. Export the file again", reader.page);
+    return -1;
 }
 
 }  // namespace
@@ -380,14 +394,7 @@ int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, Input
 
 int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)
 {
-    return guarded(-1, [&] {
-        READER& reader = *static_cast<READER*>(handle);
-        const int result = reader.drawer->readLine(line);
-        // The next run begins while the pipeline finishes this page.
-        if (result == 0 && reader.drawer->finished() && !reader.following && reader.more())
-            reader.following = reader.startRun();
-        return result;
-    });
+    return guarded(-1, [&] { return readLine(*static_cast<READER*>(handle), line); });
 }
 
 void InputFilterClose(void* handle) { delete static_cast<READER*>(handle); }

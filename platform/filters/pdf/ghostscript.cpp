@@ -320,11 +320,6 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
     drawer->begun_ = drawing.first - 1;
     drawer->page_ = drawing.first - 1;
     drawer->buffer_.resize(1 << 20);
-    for (const unsigned page : drawing.damaged)
-        if (page >= drawing.first && page <= drawing.last) {
-            drawer->failed_.insert(page);
-            drawer->complain(page, LOG_LEVEL_ERROR, DAMAGED_DATA);
-        }
     return drawer;
 }
 
@@ -555,7 +550,7 @@ int GHOSTSCRIPT::finish()
 
 bool GHOSTSCRIPT::handOver()
 {
-    if (drawing_.postscript || !drawing_.may_change_reader || drawing_.damaged.contains(page_)) return false;
+    if (drawing_.postscript || !drawing_.may_change_reader) return false;
     const bool rest = pipe_ended_ || page_ >= font_lost_;
     DRAWING again = drawing_;
     again.first = page_;

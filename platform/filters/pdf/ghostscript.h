@@ -43,7 +43,7 @@ struct DRAWING {
     // What can't be drawn rightly, as far as the inspection knows: fonts that nothing replaces or no ordinary font
     // does, and pages.
     std::set<std::string> irreplaceable_fonts, composite_fonts;
-    std::set<unsigned> incomplete, damaged;
+    std::set<unsigned> incomplete;
 
     bool inRgb() const { return rgb && !spots; }
 };

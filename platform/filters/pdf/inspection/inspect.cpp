@@ -1,7 +1,7 @@
 // pdf.inspect DOCUMENT EXACT RGB_PROFILE inks|light PLATES [INK...]: the program behind readPdf. It is a process of its
 // own because a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
 // (preload/resources.h). It answers in lines:
-//   page SPOTS MIXTURES OVERPRINT INCOMPLETE DAMAGED WIDTH   for each page
+//   page SPOTS MIXTURES OVERPRINT INCOMPLETE WIDTH   for each page
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
 //   font NAME             no other font can take its place: the text would be random signs
 //   composite NAME        a font whose text no ordinary font can show
@@ -10,6 +10,8 @@
 //   cut                   it is damaged and lacks its end
 //   warning TEXT          for the user
 //   error TEXT            it can't be read; the exit code is 1
+//   ready                 the document can be drawn
+//   looked PAGE DAMAGED   for each page, while the document is drawn: whether it has damaged data
 
 #include "cmyk_profiles.h"
 #include "damage.h"
@@ -61,6 +63,13 @@ double pageWidth(QPDFObjectHandle page)
     return std::abs(turned % 180 ? r.ury - r.lly : r.urx - r.llx) * unit / 72;
 }
 
+// Ghostscript knows no longer names either.
+bool canBeTold(const std::string& name)
+{
+    constexpr std::size_t longest = 255;
+    return !name.empty() && name.size() <= longest && name.find('\n') == name.npos;
+}
+
 void say(const char* kind, const std::exception& error)
 {
     const std::string_view text = error.what();
@@ -93,7 +102,6 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
     INKFINDER inks(plates, std::move(printer_inks), in_light);
     OVERPRINTFINDER overprint;
     MISSINGPARTS missing_parts;
-    DAMAGEFINDER damage;
     FONTFINDER fonts;
     SOFTLETTERS soft_letters;
     EMPTYFIELDS fields(pdf.getRoot());
@@ -102,8 +110,8 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
     EMPTYDRAWINGS empty_drawings;
     CMYKPROFILES profiles;
     GROUPS groups(pdf, rgb_profile);
-    std::vector<FINDER*> finders{&inks,         &overprint, &missing_parts, &damage,      &fonts,
-                                 &soft_letters, &fields,    &layers,        &codestreams, &empty_drawings};
+    std::vector<FINDER*> finders{&inks,   &overprint, &missing_parts, &fonts,         &soft_letters,
+                                 &fields, &layers,    &codestreams,   &empty_drawings};
     if (!in_light) finders.insert(finders.end(), {&profiles, &groups});
 
     WALK walk(finders);
@@ -111,14 +119,15 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
         const USES uses = walk.uses(page.getObjectHandle());
         // Only where the page isn't drawn with inks, overprinting has to be known of.
         std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' '
-                  << (in_light && overprint.isSeen(uses)) << ' ' << !!(uses & INCOMPLETE) << ' ' << !!(uses & DAMAGED)
-                  << ' ' << pageWidth(page.getObjectHandle()) << '\n';
+                  << (in_light && overprint.isSeen(uses)) << ' ' << !!(uses & INCOMPLETE) << ' '
+                  << pageWidth(page.getObjectHandle()) << '\n';
     }
     for (const auto& [name, lab] : inks.spots)
-        if (name.find('\n') == name.npos)
-            std::cout << "spot " << lab.L << ' ' << lab.a << ' ' << lab.b << ' ' << name << '\n';
-    for (const std::string& font : fonts.irreplaceable()) std::cout << "font " << font << '\n';
-    for (const std::string& font : fonts.with_own_numbers) std::cout << "composite " << font << '\n';
+        if (canBeTold(name)) std::cout << "spot " << lab.L << ' ' << lab.a << ' ' << lab.b << ' ' << name << '\n';
+    for (const std::string& font : fonts.irreplaceable())
+        if (canBeTold(font)) std::cout << "font " << font << '\n';
+    for (const std::string& font : fonts.with_own_numbers)
+        if (canBeTold(font)) std::cout << "composite " << font << '\n';
     if (fields.lost)
         std::cout << "warning Form fields whose text can't be printed: " << fields.lost
                   << ". Print the form into a new PDF file and send that\n";
@@ -127,6 +136,14 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
     bool changed = false;
     for (FINDER* const finder : finders) changed |= finder->change();
     if (changed) write(pdf, exact);
+    std::cout << "ready" << std::endl;
+
+    DAMAGEFINDER damage;
+    WALK second_walk({&damage});
+    unsigned number = 0;
+    for (const QPDFPageObjectHelper& page : pages.getAllPages())
+        std::cout << "looked " << ++number << ' ' << !!(second_walk.uses(page.getObjectHandle()) & DAMAGED)
+                  << std::endl;
 }
 
 }  // namespace
@@ -152,6 +169,6 @@ int main(int argc, char** argv)
             say("error", error);
             return 1;
         }
-        std::cout << (locked ? "password\n" : "cut\n");
+        std::cout << (locked ? "password\n" : "cut\n") << "ready\n";
     }
 }
