@@ -24,7 +24,8 @@ struct PDFPAGE {
 // pictures and drawings whose data are damaged.
 class PDFINSPECTION {
 public:
-    static std::unique_ptr<PDFINSPECTION> start(const KXPROGRAM& program, const ABORTFLAG* abort);  // null after logging
+    // null after logging
+    static std::unique_ptr<PDFINSPECTION> start(const KXPROGRAM& program, const ABORTFLAG* abort);
     std::optional<std::string> nextLine();  // empty: it has ended, or was stopped, or says too much
     bool isDamaged(unsigned page);          // waits until it is known
 
@@ -42,7 +43,7 @@ struct PDFDOCUMENT {
     // The colours that plates can be drawn for, by name, with their L*a*b*; all 0 where the document has another one.
     std::map<std::string, std::array<double, 3>> spots;
     std::set<std::string> irreplaceable_fonts;  // composite ones; text in another would be random signs
-    std::set<std::string> composite_fonts;      // and embedded parts of others; in an ordinary one, text would be random
+    std::set<std::string> composite_fonts;      // and parts of others; text in an ordinary one would be wrong
     bool lacks_gothic = false;                  // Japanese text lacks its fonts, which are all without serifs
     bool needs_password = false;
     bool is_cut = false;  // Ghostscript would draw what is left without a word: pages without their fonts or pictures

@@ -670,7 +670,7 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"a whole JBIG2 picture", pictureOf("JBIG2Decode", jbig2, "1"), 1, 3, ""},
         {"a JBIG2 picture that is cut", pictureOf("JBIG2Decode", jbig2.substr(0, jbig2.size() - 4), "1"), -1, 1,
          "are damaged"},
-        {"a picture with a hole in its data", pictureOf("FlateDecode", holed), -1, 1, "are damaged"},
+        {"a picture with a hole in its data", pictureOf("FlateDecode", holed), -1, 1, "A picture can't be decoded"},
         {"a whole picture with a wrong checksum", pictureOf("FlateDecode", stored(dots)), 1, 3, ""},
         {"a drawing with a wrong checksum", drawingOf("0 0 4 4 re f"), 1, 1, ""},
         {"a drawing that is wrong itself", drawingOf("0 0 4 4 rere f"), -1, 0, "are damaged"},
