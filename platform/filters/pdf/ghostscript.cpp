@@ -68,9 +68,17 @@ constexpr const char* KEEP_BLACK_TEXT = "<< /TextKPreserve 1 >> setpagedevice";
 // The older reader converts a colour for whatever it has drawn last, so the black of a text behind an area would get
 // four inks. It asks for this switch before each operator. Here an empty text is measured before each one, and then the
 // black generation is set, which makes Ghostscript convert the colour anew.
+//
+// Programs that have no bold font fill and stroke letters. To Ghostscript the strokes are lines, and black ones in RGB
+// would get four inks around the one of the letters. Here they become a black of grey, which is black ink alone.
 constexpr const char* TELL_TEXT_FROM_AREAS =
-    "/PDFDEBUG { dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark }"
-    " if false } bind def";
+    "userdict /StrokesText false put /PDFDEBUG {"
+    " dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark } if"
+    " dup /Tr eq { userdict /StrokesText 5 index 4 mod dup 1 eq exch 2 eq or put } if"
+    " StrokesText { dup /Tj eq 1 index /TJ eq or { .swapcolors mark {"
+    " currentcolorspace 0 get dup /DeviceRGB eq exch /ICCBased eq or"
+    " { currentcolor counttomark 3 eq { add add 0 eq { 0 setgray } if } if } if"
+    " } stopped cleartomark .swapcolors } if } if false } bind def";
 
 // The older reader asks for this switch before it draws a picture, with the picture and the procedure that draws it on
 // the stack. So two things can be added that it lacks. A picture that is finer than the print is scaled down, since
@@ -280,12 +288,12 @@ constexpr COMPLAINT complaints[] = {  // words, level, said
 // Its banner, its search for fonts, and what it gets over without harm.
 bool isChatter(std::string_view line)
 {
-    return startsWithOneOf(line, {"GPL Ghostscript 10.0.0", "Copyright", "This software", "see the file",
-                                  "Processing pages", "Loading ", "Querying operating system", "Scanning ",
-                                  "Can't find (or can't open) font file",
-                                  "**** Warning: cannot process embedded stream for font",
-                                  "**** Attempting to load a substitute font", "Didn't find this font",
-                                  "Graphics library error", "Couldn't find named resource", "\t"}) ||
+    return startsWithOneOf(
+               line, {"GPL Ghostscript 10.0.0", "Copyright", "This software", "see the file", "Processing pages",
+                      "Loading ", "Querying operating system", "Scanning ", "Can't find (or can't open) font file",
+                      "**** Warning: cannot process embedded stream for font",
+                      "**** Attempting to load a substitute font", "Didn't find this font", "Graphics library error",
+                      "Couldn't find named resource", "openjpeg warning: unspec CS", "\t"}) ||
            holdsOneOf(line, {"pdfi warning", "pdfi error", "using the legacy PDF interpreter", "thread->band"});
 }
 

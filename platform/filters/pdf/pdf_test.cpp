@@ -483,6 +483,32 @@ TEST_F(PdfFilter, printsBlackOfOtherColourSpaces)
     }
 }
 
+// Where there is no bold font, programs make letters thicker by a line around them.
+TEST_F(PdfFilter, printsThickenedBlackTextWithBlackInk)
+{
+    const std::string resources =
+        "/Resources<</ExtGState<</H<</ca 0.5>>>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>";
+    const std::string text = "0 0 0 rg 0 0 0 RG 1 w BT 2 Tr /F 4 Tf 2 0 Td (n) Tj ET ",
+                      red = "1 0 0 RG BT /F 4 Tf 2 0 Td (n) Tj ET ", group = "/Group<</S/Transparency/CS/DeviceRGB>>";
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf({{resources, text},
+                        {resources + group, text},
+                        {resources + group, text + "/H gs 1 0 0 rg 7 3 1 1 re f"},
+                        {resources, text + red}}),
+                   pages, 720, 720),
+              1);
+    for (const DRAWN& page : pages) {
+        unsigned black = 0, coloured = 0;
+        for (unsigned x = 0; x < 65; ++x) {
+            const PIXEL dot = page.at(x, 25);
+            black += dot == PIXEL{{0, 0, 0, 255}};
+            coloured += dot.values[1] > 0;
+        }
+        EXPECT_GT(black, 10u);
+        EXPECT_EQ(coloured > 0, page.page.page_number == 4) << "page " << page.page.page_number;
+    }
+}
+
 TEST_F(PdfFilter, letsThroughMasksWhatTheySay)
 {
     const std::vector<double> shares{0.04, 0.25, 0.54, 0.96};
