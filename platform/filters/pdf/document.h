@@ -15,7 +15,6 @@
 struct PDFPAGE {
     bool spots = false;       // is drawn with plates for inks beside cyan, magenta, yellow and black
     bool mixtures = false;    // has colours of several inks that get no plates
-    bool overprint = false;   // some of its inks leave those below them; only known when `exact` isn't asked for
     bool incomplete = false;  // names a gradient or picture that can't be drawn
     double width = 0;         // inches, as it will be drawn
 };

@@ -150,7 +150,7 @@ unsigned bandHeight(const DRAWING& drawing)
 }
 
 // The page is drawn with the inks of the press for a printer that has none.
-bool inksAreSeenAsLight(const DRAWING& drawing) { return drawing.rgb && (drawing.spots || drawing.overprint); }
+bool inksAreSeenAsLight(const DRAWING& drawing) { return drawing.rgb && drawing.spots; }
 
 std::vector<std::string> arguments(const DRAWING& drawing)
 {
@@ -171,8 +171,6 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     list.push_back("-sOutputICCProfile=" + (drawing.inRgb() ? drawing.rgb_profile : drawing.press_profile));
     list.push_back("-sDefaultCMYKProfile=" + drawing.press_profile);
     list.push_back("-sDefaultRGBProfile=" + drawing.rgb_profile);
-    // The whole page is then drawn with the inks of the press, and converted at the end.
-    if (drawing.overprint && drawing.inRgb()) list.push_back("-dOverprint=/simulate");
     // The black plate alone is a dark grey in the press profile, and a printer without plates would print it so.
     if (inksAreSeenAsLight(drawing)) list.push_back("-dDeviceGrayToK=false");
     if (drawing.eps) list.push_back("-dEPSCrop");

@@ -26,8 +26,7 @@ struct DRAWING {
     bool postscript = false, eps = false;
     bool spots = false;                    // a plate for each spot colour
     std::vector<std::string> only_plates;  // of these spot colours, used or not; none: of those that the page uses
-    bool rgb = false;        // pages without such plates are drawn in the RGB profile, not in the press profile
-    bool overprint = false;  // is simulated there
+    bool rgb = false;  // pages without such plates are drawn in the RGB profile, not in the press profile
     bool black_ink_is_black = false;  // there too; else black ink alone is as light as in the press profile
     unsigned bits = 8;
     double x_resolution = 0, y_resolution = 0;

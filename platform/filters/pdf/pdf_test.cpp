@@ -554,18 +554,38 @@ TEST_F(PdfFilter, drawsSoftLetters)
 
 TEST_F(PdfFilter, simulatesOverprintingInLight)
 {
-    const std::string overprint = "/Resources<</ExtGState<</O<</OP true/op true/OPM 1>>>>>>";
-    const std::string cyan_over_yellow = "0 0 1 0 k 0 0 4 4 re f /O gs 1 0 0 0 k 2 0 2 4 re f 0 g 4 0 2 4 re f";
+    const std::string overprint = "/Resources<</ExtGState<</O<</OP true/op true/OPM 1>>/E<</op true/OPM 0>>>>"
+                                  "/ColorSpace<</S[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1"
+                                  "/C0[0 0 0 0]/C1[0 0.2 0.8 0]>>]>>>>",
+                      yellow = "0 0 1 0 k 0 0 8 4 re f ", group = "/Group<</S/Transparency/CS/DeviceRGB>>";
+    const struct {
+        const char *what, *over_yellow;
+        bool green;  // else what is drawn alone
+    } cases[] = {
+        {"cyan", "/O gs 1 0 0 0 k 0 0 8 4 re f", true},
+        {"cyan as a line", "/O gs 1 0 0 0 K 8 w 0 2 m 8 2 l S", true},
+        {"cyan that takes the place of others", "/E gs 1 0 0 0 k 0 0 8 4 re f", false},
+        {"cyan without the state", "1 0 0 0 k 0 0 8 4 re f", false},
+        {"cyan behind it", "q /O gs 0 0 0 0 k 0 0 8 4 re f Q 1 0 0 0 k 0 0 8 4 re f", false},
+        {"light", "/O gs 1 0 0 0 k 0 0 0 0 re f 0 1 0.2 rg 0 0 8 4 re f", false},
+        {"black", "/O gs 0 g 0 0 8 4 re f", false},
+    };
     pagesetup.colourspace = CS_RGB;
+    std::vector<PAGE> document;
+    for (const auto& c : cases)
+        for (const std::string& below : {yellow, std::string()})
+            document.push_back({overprint + group, below + c.over_yellow});
     std::vector<DRAWN> pages;
-    ASSERT_EQ(draw(pdf({{overprint, cyan_over_yellow}, {"", "0 1 0.2 rg 0 0 8 4 re f"}}), pages), 1);
-    const PIXEL green = pages.at(0).at(2, 1);
-    EXPECT_LT(green.values[0], 60u);
-    EXPECT_GT(green.values[1], 120u);
-    EXPECT_LT(green.values[2], 120u);
-    EXPECT_EQ(pages[0].at(4, 1), (PIXEL{{0, 0, 0}})) << "black text";
-    EXPECT_EQ(pages.at(1).at(0, 0), (PIXEL{{0, 255, 51}})) << "a page without inks keeps its colours";
-    EXPECT_EQ(pages[0].at(7, 1), (PIXEL{{255, 255, 255}}));
+    ASSERT_EQ(draw(pdf(document), pages), 1);
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        const PIXEL over = pages.at(2 * i).at(4, 1), alone = pages.at(2 * i + 1).at(4, 1);
+        EXPECT_EQ(over == alone, !cases[i].green) << cases[i].what << ": " << over;
+        if (!cases[i].green) continue;
+        EXPECT_LT(over.values[0], 60u) << cases[i].what;
+        EXPECT_GT(over.values[1], 120u) << cases[i].what;
+        EXPECT_LT(over.values[2], 120u) << cases[i].what;
+    }
+    EXPECT_EQ(pages[2 * 5].at(4, 1), (PIXEL{{0, 255, 51}})) << "beside inks, light keeps its colours";
 }
 
 TEST_F(PdfFilter, drawsPostScript)

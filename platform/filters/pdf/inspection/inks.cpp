@@ -77,17 +77,17 @@ USES INKFINDER::colourSpace(SPACEPLACE place)
         has_spots |= !isProcessInk(name.getName());
         has_printer_ink |= printer_inks_.contains(withoutCase(inks.back()));
     }
-    if (!has_spots) return NAMED_INKS;
+    if (!has_spots) return 0;
     if (inks.size() > 1 && plates_ != PLATES::ALL && !has_printer_ink) {
         mixtures_.push_back(space);
-        return NAMED_INKS | MIXTURES;
+        return MIXTURES;
     }
     for (const std::string& ink : inks) {
         if (isProcessInk('/' + ink)) continue;
         LAB& lab = spots[ink];
         if (inks.size() == 1 && lab == LAB{}) lab = labOf(space);
     }
-    return has_printer_ink || plates_ != PLATES::PRINTER_INKS ? NAMED_INKS | SPOTS : NAMED_INKS;
+    return has_printer_ink || plates_ != PLATES::PRINTER_INKS ? SPOTS : 0;
 }
 
 // Ghostscript draws a mixture ink by ink when it has a plate for each of its names.

@@ -1,7 +1,7 @@
 // pdf.inspect DOCUMENT EXACT RGB_PROFILE inks|light PLATES [INK...]: the program behind readPdf. It is a process of its
 // own because a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
 // (preload/resources.h). It answers in lines:
-//   page SPOTS MIXTURES OVERPRINT INCOMPLETE WIDTH   for each page
+//   page SPOTS MIXTURES INCOMPLETE WIDTH   for each page
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
 //   font NAME             no other font can take its place: the text would be random signs
 //   composite NAME        a font whose text no ordinary font can show
@@ -100,7 +100,7 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
     pages.pushInheritedAttributesToPage();
 
     INKFINDER inks(plates, std::move(printer_inks), in_light);
-    OVERPRINTFINDER overprint;
+    OVERPRINT overprint;
     MISSINGPARTS missing_parts;
     FONTFINDER fonts;
     SOFTLETTERS soft_letters;
@@ -110,16 +110,16 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
     EMPTYDRAWINGS empty_drawings;
     CMYKPROFILES profiles;
     GROUPS groups(pdf, rgb_profile);
-    std::vector<FINDER*> finders{&inks,   &overprint, &missing_parts, &fonts,         &soft_letters,
-                                 &fields, &layers,    &codestreams,   &empty_drawings};
-    if (!in_light) finders.insert(finders.end(), {&profiles, &groups});
+    std::vector<FINDER*> finders{&inks,   &missing_parts, &fonts,       &soft_letters,
+                                 &fields, &layers,        &codestreams, &empty_drawings};
+    if (in_light) finders.push_back(&overprint);
+    else finders.insert(finders.end(), {&profiles, &groups});
 
     WALK walk(finders);
     for (const QPDFPageObjectHelper& page : pages.getAllPages()) {
         const USES uses = walk.uses(page.getObjectHandle());
-        // Only where the page isn't drawn with inks, overprinting has to be known of.
-        std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' '
-                  << (in_light && overprint.isSeen(uses)) << ' ' << !!(uses & INCOMPLETE) << ' '
+        overprint.endPage(uses);
+        std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' ' << !!(uses & INCOMPLETE) << ' '
                   << pageWidth(page.getObjectHandle()) << '\n';
     }
     for (const auto& [name, lab] : inks.spots)

@@ -1,66 +1,192 @@
 #include "overprint.h"
 
-#include <cstring>
-#include <qpdf/Pipeline.hh>
+#include "contents.h"
+
+#include <qpdf/Pl_String.hh>
+#include <qpdf/QPDFPageObjectHelper.hh>
+
+#include <algorithm>
+#include <array>
 
 namespace {
 
-// Looks for numbers followed by the operator k or K, which sets a CMYK colour.
-class CMYKFINDER : public Pipeline {
-public:
-    CMYKFINDER() : Pipeline("colours", nullptr) {}
-    void write(const unsigned char* data, std::size_t size) override
-    {
-        for (std::size_t i = 0; i < size; ++i) {
-            const unsigned char c = data[i];
-            const bool blank = std::strchr(" \t\r\n", c) != nullptr;
-            if (blank && state_ == OPERATOR) found = true;
-            if ((c >= '0' && c <= '9') || c == '.') state_ = NUMBER;
-            else if (blank) state_ = state_ == NUMBER || state_ == AFTER_NUMBER ? AFTER_NUMBER : OTHER;
-            else state_ = (c == 'k' || c == 'K') && state_ == AFTER_NUMBER ? OPERATOR : OTHER;
-        }
-    }
-    void finish() override {}
+constexpr const char *MULTIPLY = "/OverprintAsLight", *NORMAL = "/NoOverprint";  // states that are added
+
+bool isTrue(QPDFObjectHandle state, const char* key)
+{
+    return state.getKey(key).isBool() && state.getKey(key).getBoolValue();
+}
+
+bool overprints(QPDFObjectHandle state)
+{
+    return state.isDictionary() && (isTrue(state, "/OP") || isTrue(state, "/op"));
+}
+
+QPDFObjectHandle resourcesOf(QPDFObjectHandle owner)
+{
+    return owner.isStream() ? owner.getDict().getKey("/Resources") : owner.getKey("/Resources");
+}
+
+bool hasOverprint(QPDFObjectHandle owner)
+{
     bool found = false;
+    if (resourcesOf(owner).isDictionary())
+        forEach(resourcesOf(owner).getKey("/ExtGState"),
+                [&](const std::string&, QPDFObjectHandle state) { found |= overprints(state); });
+    return found;
+}
+
+// Puts one of the two states before each object that needs it.
+class OVERPRINTFILTER : public QPDFObjectHandle::TokenFilter {
+public:
+    explicit OVERPRINTFILTER(QPDFObjectHandle resources) : resources_(resources) {}
+
+    void handleToken(const QPDFTokenizer::Token& token) override
+    {
+        if (token.getType() == QPDFTokenizer::tt_inline_image) {
+            writeToken(token);
+            return;
+        }
+        operation_ += token.getRawValue();
+        if (token.getType() == QPDFTokenizer::tt_space || token.getType() == QPDFTokenizer::tt_comment) return;
+        if (token.getType() != QPDFTokenizer::tt_word) return operands_.push_back(token.getValue());
+        understand(token.getValue());
+        write(operation_);
+        operation_.clear();
+        operands_.clear();
+    }
+    void handleEOF() override { write(operation_); }
 
 private:
-    enum { OTHER, NUMBER, AFTER_NUMBER, OPERATOR } state_ = OTHER;
+    enum COLOUR { OTHER, CMYK, NAMED_INK };
+    struct STATE {
+        COLOUR fill = OTHER, stroke = OTHER;
+        bool fill_overprints = false, stroke_overprints = false;
+        bool keeps_others = false;      // of CMYK, an ink of 0 leaves what is below
+        bool blends_otherwise = false;  // the document's own blend mode
+        bool multiplies = false;        // it was written so
+        bool text_is_stroked = false;
+    };
+
+    void understand(const std::string& name)
+    {
+        static const std::map<std::string, COLOUR> device{{"g", OTHER}, {"rg", OTHER}, {"k", CMYK}};
+        static const std::map<std::string, COLOUR> device_stroke{{"G", OTHER}, {"RG", OTHER}, {"K", CMYK}};
+        const auto isOneOf = [&](std::initializer_list<const char*> names) {
+            return std::ranges::any_of(names, [&](const char* one) { return name == one; });
+        };
+        const std::string operand = operands_.empty() ? "" : operands_.back();
+        if (name == "q") saved_.push_back(now_);
+        else if (name == "Q" && !saved_.empty()) {
+            now_ = saved_.back();
+            saved_.pop_back();
+        } else if (name == "gs") setState(named("/ExtGState", operand));
+        else if (device.contains(name)) now_.fill = device.at(name);
+        else if (device_stroke.contains(name)) now_.stroke = device_stroke.at(name);
+        else if (name == "cs") now_.fill = kindOf(operand);
+        else if (name == "CS") now_.stroke = kindOf(operand);
+        else if (name == "Tr") now_.text_is_stroked = operand == "1" || operand == "5";
+        else if (isOneOf({"f", "F", "f*", "B", "B*", "b", "b*"})) multiply(fillOverprints());
+        else if (isOneOf({"S", "s"})) multiply(strokeOverprints());
+        else if (isOneOf({"Tj", "TJ", "'", "\""}))
+            multiply(now_.text_is_stroked ? strokeOverprints() : fillOverprints());
+        else if (name == "Do") multiply(isStencil(named("/XObject", operand)) && fillOverprints());
+        else if (isOneOf({"sh", "BI"})) multiply(false);
+    }
+
+    QPDFObjectHandle named(const char* kind, const std::string& name)
+    {
+        QPDFObjectHandle list = resources_.getKey(kind);
+        return list.isDictionary() ? list.getKey(name) : QPDFObjectHandle::newNull();
+    }
+
+    void setState(QPDFObjectHandle state)
+    {
+        if (!state.isDictionary()) return;
+        if (state.hasKey("/OP")) now_.stroke_overprints = now_.fill_overprints = isTrue(state, "/OP");
+        if (state.hasKey("/op")) now_.fill_overprints = isTrue(state, "/op");
+        if (state.getKey("/OPM").isInteger()) now_.keeps_others = state.getKey("/OPM").getIntValue() == 1;
+        if (!state.hasKey("/BM")) return;
+        now_.blends_otherwise = !state.getKey("/BM").isNameAndEquals("/Normal");
+        now_.multiplies = false;
+    }
+
+    COLOUR kindOf(const std::string& name)
+    {
+        QPDFObjectHandle space = named("/ColorSpace", name);
+        if (name == "/DeviceCMYK" || space.isNameAndEquals("/DeviceCMYK") || isCmykByProfile(space)) return CMYK;
+        if (!space.isArray() || space.getArrayNItems() < 2) return OTHER;
+        QPDFObjectHandle kind = space.getArrayItem(0);
+        return kind.isNameAndEquals("/Separation") || kind.isNameAndEquals("/DeviceN") ? NAMED_INK : OTHER;
+    }
+
+    static bool isStencil(QPDFObjectHandle picture)
+    {
+        return picture.isStream() && isTrue(picture.getDict(), "/ImageMask");
+    }
+
+    bool fillOverprints() const { return now_.fill_overprints && leavesOthers(now_.fill); }
+    bool strokeOverprints() const { return now_.stroke_overprints && leavesOthers(now_.stroke); }
+    bool leavesOthers(COLOUR colour) const { return colour == NAMED_INK || (colour == CMYK && now_.keeps_others); }
+
+    void multiply(bool wanted)
+    {
+        if (wanted == now_.multiplies || now_.blends_otherwise) return;
+        now_.multiplies = wanted;
+        write(std::string(wanted ? MULTIPLY : NORMAL) + " gs ");
+    }
+
+    QPDFObjectHandle resources_;
+    std::string operation_;  // as it stands in the drawing, up to here
+    std::vector<std::string> operands_;
+    std::vector<STATE> saved_;
+    STATE now_;
 };
 
 }  // namespace
 
-USES OVERPRINTFINDER::state(QPDFObjectHandle state)
+USES OVERPRINT::page(QPDFObjectHandle page)
 {
-    const auto isTrue = [&](const char* key) { return state.getKey(key).isBool() && state.getKey(key).getBoolValue(); };
-    if (!isTrue("/OP") && !isTrue("/op")) return 0;
-    QPDFObjectHandle mode = state.getKey("/OPM");
-    return mode.isInteger() && mode.getIntValue() == 1 ? OVERPRINT : OVERPRINT_NAMED;
-}
-
-USES OVERPRINTFINDER::drawing(QPDFObjectHandle streams, QPDFObjectHandle)
-{
-    for (QPDFObjectHandle stream : streams.isArray() ? streams.getArrayAsVector() : std::vector{streams})
-        if (stream.isStream()) drawings_.push_back(stream);
+    if (hasOverprint(page)) found_.push_back(page);
     return 0;
 }
 
-USES OVERPRINTFINDER::colourSpace(SPACEPLACE place)
+USES OVERPRINT::form(QPDFObjectHandle form, bool)
 {
-    cmyk_ |= place.space().isNameAndEquals("/DeviceCMYK") || isCmykByProfile(place.space());
+    if (hasOverprint(form)) found_.push_back(form);
     return 0;
 }
 
-bool OVERPRINTFINDER::isSeen(USES uses)
+void OVERPRINT::endPage(USES uses)
 {
-    return (uses & OVERPRINT || (uses & OVERPRINT_NAMED && uses & NAMED_INKS)) && hasCmyk();
+    if (uses & SPOTS) found_.resize(in_light_);
+    in_light_ = found_.size();
 }
 
-bool OVERPRINTFINDER::hasCmyk()
+bool OVERPRINT::change()
 {
-    for (; !cmyk_ && searched_ < drawings_.size(); ++searched_) {
-        CMYKFINDER finder;
-        drawings_[searched_].pipeStreamData(&finder, 0, qpdf_dl_generalized, true);
-        cmyk_ = finder.found;
+    bool changed = false;
+    for (QPDFObjectHandle& owner : found_) {
+        QPDFObjectHandle resources = resourcesOf(owner), states = resources.getKey("/ExtGState");
+        const CONTENTS contents = contentsOf(owner.isStream() ? owner : owner.getKey("/Contents"));
+        if (std::ranges::none_of(contents.names,
+                                 [&](const std::string& name) { return overprints(states.getKey(name)); }))
+            continue;
+        OVERPRINTFILTER filter(resources);
+        std::string drawing;
+        Pl_String pipeline("drawing", nullptr, drawing);
+        try {
+            if (owner.isStream()) owner.filterAsContents(&filter, &pipeline);
+            else QPDFPageObjectHelper(owner).filterContents(&filter, &pipeline);
+        } catch (const std::exception&) {  // it is damaged, and Ghostscript will say so
+            continue;
+        }
+        states.replaceKey(MULTIPLY, QPDFObjectHandle::parse("<</BM/Multiply>>"));
+        states.replaceKey(NORMAL, QPDFObjectHandle::parse("<</BM/Normal>>"));
+        if (owner.isStream())
+            owner.replaceStreamData(drawing, QPDFObjectHandle::newNull(), QPDFObjectHandle::newNull());
+        else owner.replaceKey("/Contents", QPDFObjectHandle::newStream(owner.getOwningQPDF(), drawing));
+        changed = true;
     }
-    return cmyk_;
+    return changed;
 }

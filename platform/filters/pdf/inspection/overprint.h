@@ -1,21 +1,17 @@
 #pragma once
-// Which pages have inks that leave those below them, and so change what is seen where nothing is drawn with inks.
+// Inks that leave those below them, on pages that aren't drawn with inks. Blended as light that passes through both
+// colours, they look the same, and nothing else on the page changes.
 
 #include "walk.h"
 
-class OVERPRINTFINDER final : public FINDER {
+class OVERPRINT final : public FINDER {
 public:
-    USES state(QPDFObjectHandle) override;
-    USES drawing(QPDFObjectHandle, QPDFObjectHandle) override;
-    USES colourSpace(SPACEPLACE) override;
-
-    // `uses`: of a page that has just been walked.
-    bool isSeen(USES uses);
+    USES page(QPDFObjectHandle) override;
+    USES form(QPDFObjectHandle, bool in_mask) override;
+    void endPage(USES);  // what was found since the last one is drawn with plates if this page is
+    bool change() override;
 
 private:
-    bool hasCmyk();  // anything that was walked so far
-
-    std::vector<QPDFObjectHandle> drawings_;
-    std::size_t searched_ = 0;  // of them
-    bool cmyk_ = false;
+    std::vector<QPDFObjectHandle> found_;  // pages and forms that have a state which overprints
+    std::size_t in_light_ = 0;             // of them, those of earlier pages
 };

@@ -14,12 +14,9 @@ constexpr int DEEPEST = 40;  // forms in forms
 // What a page, or a part of it, draws with.
 using USES = unsigned;  // a sum of these
 constexpr USES SPOTS = 1;
-constexpr USES NAMED_INKS = 2;       // spots, or process inks by name
-constexpr USES OVERPRINT = 4;        // of any colour
-constexpr USES OVERPRINT_NAMED = 8;  // of named inks alone
-constexpr USES INCOMPLETE = 16;      // a gradient or picture that can't be drawn
-constexpr USES MIXTURES = 32;        // colours of several inks, which get no plates
-constexpr USES DAMAGED = 64;         // a picture or a drawing whose data aren't what was written
+constexpr USES MIXTURES = 2;    // colours of several inks, which get no plates
+constexpr USES INCOMPLETE = 4;  // a gradient or picture that can't be drawn
+constexpr USES DAMAGED = 8;     // a picture or a drawing whose data aren't what was written
 
 // A colour space and where it stands: under a key of a dictionary, or in another colour space.
 struct SPACEPLACE {
