@@ -421,7 +421,7 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
         {"connections to all ports that send a byte now and then",
          [&] {
              for (const unsigned port : {raw_port, shop.ipp_port, shop.port, shop.port + 3, shop.http_port})
-                 for (int i = 0; i < 1200; ++i) held.emplace_back(port, address).send("P");
+                 for (int i = 0; i < 1200; ++i) held.emplace_back(port, address).send(i % 2 ? "P" : "x");
          }},
     };
     std::size_t printed = 0;

@@ -6,12 +6,16 @@
 #include "kxlib/log/log.h"
 #include "kxlib/net/machine.h"
 #include "kxlib/system/start.h"
+#include "kxlib/system/text.h"
 #include "kxlib/threads/pool.h"
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <ctime>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -60,39 +64,38 @@ void countWrongPassword(const std::string& address, const std::string& account)
 
 namespace {
 
-struct DOCUMENTS {
-    std::int64_t number = 0;
-    std::uint64_t bytes = 0;
-    void add(std::uint64_t size)
-    {
-        ++number;
-        bytes += size;
-    }
-};
-
 // What counts of one sender, and of all with him.
 struct HELD {
-    DOCUMENTS own, all;
-    std::int64_t busy_until = 0;  // when his latest one failed; now, while one is still to be looked at
+    std::uint64_t own_bytes = 0, all_bytes = 0;
+    std::int64_t own_failed = 0, all_failed = 0;
+    std::int64_t last_failure = 0;  // of his own
+    bool waits = false;             // one of his documents is still to be looked at
 
-    void add(bool is_own, std::uint64_t size, std::int64_t until)
+    void add(bool is_own, std::uint64_t bytes)
     {
-        all.add(size);
-        if (!is_own) return;
-        own.add(size);
-        busy_until = std::max(busy_until, until);
+        all_bytes += bytes;
+        if (is_own) own_bytes += bytes;
     }
-
-    // By the second rule. The seconds that the next document has to wait; 0: it may come in.
-    std::int64_t pause() const
+    void addFailed(bool is_own, const KXJOB& job)
     {
-        constexpr std::int64_t most = 400, always_free = 20, failed_a_second = 40;
-        if (own.number < std::max(always_free, most - all.number)) return 0;
-        return std::max<std::int64_t>(0, busy_until + all.number / failed_a_second - std::time(nullptr));
+        add(is_own, job.size);
+        ++all_failed;
+        if (!is_own) return;
+        ++own_failed;
+        last_failure = std::max(last_failure, job.submit_time + job.process_time);
     }
 
     // By the first rule, and with so many bytes more.
-    bool fits(std::uint64_t more, std::uint64_t share) const { return own.bytes + all.bytes + 2 * more <= share; }
+    bool fits(std::uint64_t more, std::uint64_t share) const { return own_bytes + all_bytes + 2 * more <= share; }
+
+    // By the second rule.
+    bool mayNextMoveOn() const
+    {
+        constexpr std::int64_t most = 400, always_free = 50, failed_a_second = 40;
+        if (own_failed < always_free) return true;
+        if (waits) return false;
+        return own_failed < most - all_failed || std::time(nullptr) >= last_failure + all_failed / failed_a_second;
+    }
 };
 
 // A page that fails after it was imaged isn't its sender's fault.
@@ -101,9 +104,21 @@ bool failedAsDocument(const KXJOB& job)
     return job.queue == QUEUE_SPOOL || job.queue == QUEUE_AUTODETECT || job.queue == QUEUE_IMAGE;
 }
 
-std::int64_t endOfStep(const KXJOB& job) { return job.submit_time + job.process_time; }
+// Who waits keeps his connection and its thread meanwhile, so a crowd is refused at once.
+class WAITING {
+public:
+    WAITING() : place_(number_++) {}
+    WAITING(const WAITING&) = delete;
+    ~WAITING() { --number_; }
+    bool isAllowed() const { return place_ < most; }
 
-constexpr std::chrono::milliseconds patience = std::chrono::seconds(10), between_looks{500};
+private:
+    static constexpr int most = 200;
+    static inline std::atomic<int> number_ = 0;
+    const int place_;
+};
+
+constexpr std::chrono::milliseconds patience = std::chrono::seconds(10), between_looks{100};
 
 }  // namespace
 
@@ -111,47 +126,48 @@ struct SENDERS {
     std::mutex mutex;
     std::vector<const KXARRIVAL*> arriving;
 
-    // With the lock held, as the next one. What the queue knows of is counted from there.
+    // With the lock held. Documents that have moved on are counted in the queue.
     HELD heldBy(const KXARRIVAL& arrival) const
     {
         HELD held;
-        const std::int64_t now = std::time(nullptr);
         for (const KXARRIVAL* const other : arriving)
-            if (other->kind_ == arrival.kind_) held.add(other->sender_ == arrival.sender_, other->bytes_, now);
+            if (other->kind_ == arrival.kind_) held.add(other->sender_ == arrival.sender_, other->bytes_);
         if (arrival.kind_ == KXARRIVAL::FILE_FOR_NO_JOB) return held;
-        const auto add = [&](const KXJOB& job, std::int64_t until) {
-            if (!job.sender.empty()) held.add(KXSenderOf(job.sender) == arrival.sender_, job.size, until);
-        };
+        const auto isOwn = [&](const KXJOB& job) { return KXSenderOf(job.sender) == arrival.sender_; };
         for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT})
             for (const auto& job : KXJobGetGenericQueue(queue)) {
                 const bool is_arriving = queue == QUEUE_SPOOL && job->status == JOBSTATUS_ACTIVE;
-                if (!is_arriving && job->status <= JOBSTATUS_WAITING) add(*job, now);
+                if (is_arriving || job->status > JOBSTATUS_WAITING || job->sender.empty()) continue;
+                held.add(isOwn(*job), job->size);
+                held.waits = held.waits || isOwn(*job);
             }
         for (const auto& job : KXJobGetFailedJobs())
-            if (failedAsDocument(*job)) add(*job, endOfStep(*job));
+            if (failedAsDocument(*job) && !job->sender.empty()) held.addFailed(isOwn(*job), *job);
         return held;
     }
 
     // Why the next bytes can't be taken now; empty: they are counted.
-    std::string count(KXARRIVAL& arrival, std::uint64_t bytes, std::uint64_t still_to_come)
+    const char* count(KXARRIVAL& arrival, std::uint64_t bytes, std::uint64_t still_to_come)
     {
         const bool is_document = arrival.kind_ == KXARRIVAL::DOCUMENT;
         const SERVERVARIABLES& server = *KXGetVariables();
         const auto disk =
             static_cast<std::uint64_t>(GetTotalDiskSpace(is_document ? server.spool_dir : server.print_dir));
         const std::lock_guard lock(mutex);
-        const HELD held = heldBy(arrival);
-        if (!held.fits(std::max(bytes, still_to_come), disk / (is_document ? 2 : 8)))
+        if (!heldBy(arrival).fits(std::max(bytes, still_to_come), disk / (is_document ? 2 : 8)))
             return is_document
                        ? "Together with failed ones from there it would take too much. Delete or release those first"
                        : "Its sender has too many files here that belong to no job";
-        if (const std::int64_t pause = is_document && !arrival.is_counted_ ? held.pause() : 0; pause > 0)
-            return "Too many from there have failed or are still to be looked at. The next one can come in " +
-                   std::to_string(pause) + " s";
         if (!arrival.is_counted_) arriving.push_back(&arrival);
         arrival.is_counted_ = true;
         arrival.bytes_ += bytes;
-        return {};
+        return "";
+    }
+
+    bool mayNextMoveOn(const KXARRIVAL& arrival)
+    {
+        const std::lock_guard lock(mutex);
+        return heldBy(arrival).mayNextMoveOn();
     }
 };
 static SENDERS& senders = *new SENDERS;  // never destroyed, as connections may end until the process is gone
@@ -168,31 +184,55 @@ KXARRIVAL::~KXARRIVAL()
     std::erase(senders.arriving, this);
 }
 
-bool KXARRIVAL::take(std::uint64_t bytes, std::uint64_t still_to_come)
+// `tries` gives the reason why it must wait, or an empty text. False after logging: it is refused.
+template <class Try> bool KXARRIVAL::waitFor(Try tries) const
 {
-    const char* const what = kind_ == DOCUMENT ? "document" : "file";
     const auto end = CLOCK::now() + patience;
-    const std::uint64_t had = std::exchange(taken_, taken_ + bytes);
-    while (!address_.empty() && (!is_counted_ || taken_ > bytes_)) {
-        const std::string why_not = senders.count(*this, std::max(taken_ - bytes_, had / 8), still_to_come);
-        if (why_not.empty()) break;
-        if (CLOCK::now() < end && !KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag())) continue;
-        KXLOG(LOG_LEVEL_ERROR, "A %s from %s is refused. %s", what, address_.c_str(), why_not.c_str());
+    std::optional<WAITING> wait;
+    for (std::string why_not; !(why_not = tries()).empty();) {
+        if (!wait) wait.emplace();
+        if (wait->isAllowed() && CLOCK::now() < end && !KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag()))
+            continue;
+        KXLOG(LOG_LEVEL_ERROR, "A %s from %s is refused. %s", kind_ == DOCUMENT ? "document" : "file", address_.c_str(),
+              why_not.c_str());
         return false;
     }
+    return true;
+}
+
+bool KXARRIVAL::take(std::uint64_t bytes, std::uint64_t still_to_come)
+{
+    const std::uint64_t had = std::exchange(taken_, taken_ + bytes);
+    if (!address_.empty() && (!is_counted_ || taken_ > bytes_) &&
+        !waitFor([&] { return senders.count(*this, std::max(taken_ - bytes_, had / 8), still_to_come); }))
+        return false;
     const SERVERVARIABLES& server = *KXGetVariables();
     if (KXRoomToReceive(kind_ == DOCUMENT ? server.spool_dir : server.print_dir, bytes, still_to_come)) return true;
-    KXLOG(LOG_LEVEL_ERROR, "No room on the disk for a %s from %s", what, address_.c_str());
+    KXLOG(LOG_LEVEL_ERROR, "No room on the disk for what comes from %s", address_.c_str());
     return false;
+}
+
+bool KXARRIVAL::moveOn(unsigned job_id)
+{
+    if (address_.empty()) return KXMoveDocumentOn(job_id);
+    static std::array<std::mutex, 64> turns;  // senders may share one
+    bool moved = false;
+    const bool may_move = waitFor([&] {
+        const std::lock_guard turn(turns[StringHash(sender_) % turns.size()]);
+        if (!senders.mayNextMoveOn(*this)) return "Too many from there have failed. The next ones come in slowly";
+        moved = KXMoveDocumentOn(job_id);
+        return "";
+    });
+    if (!may_move) KXJobRemove(job_id);
+    return moved;
 }
 
 bool KXMayTakeFromFolder(const std::string& source)
 {
     HELD held;
     for (const auto& job : KXJobGetFailedJobs())
-        if (job->sender.empty() && job->source == source && failedAsDocument(*job))
-            held.add(true, job->size, endOfStep(*job));
-    return held.pause() == 0;
+        if (job->sender.empty() && job->source == source && failedAsDocument(*job)) held.addFailed(true, *job);
+    return held.mayNextMoveOn();
 }
 
 bool KXMoveDocumentOn(unsigned job_id) { return KXJobPushNextQueue(job_id) == 0 || !KXJobFindByJobIDReadonly(job_id); }

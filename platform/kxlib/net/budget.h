@@ -36,8 +36,9 @@ void countWrongPassword(const std::string& address, const std::string& account);
 // releases it.
 // 1. All of it takes half of the spool's disk at most. A sender may have as much of that as is still free, so one alone
 //    gets a quarter of the disk, and there is room for the next one however many send.
-// 2. Of 400 documents it is the same, and 20 are always free. Beyond that a sender isn't shut out but slowed down: his
-//    next document comes in when the ones before have been looked at, and a second for each 40 failed ones later.
+// 2. Failed documents slow their sender down, but never shut him out. From the 50th on, his next one moves on when the
+//    ones before have been looked at. Once he has as many as are still free of 400, it also waits a second for each 40
+//    that there are.
 // 3. Nothing that was accepted goes for a budget.
 
 // One document or file while it arrives. It counts until this goes, and by then the queue knows it.
@@ -55,8 +56,11 @@ public:
     // Before each piece is written, and before the first one with no bytes and the size of all, where that is known.
     // False after logging: it is refused.
     bool take(std::uint64_t bytes, std::uint64_t still_to_come = 0);
+    // The document is whole, and its job moves on. False after logging: it is refused, and the job is gone.
+    bool moveOn(unsigned job_id);
 
 private:
+    template <class Try> bool waitFor(Try tries) const;
     friend struct SENDERS;
     const std::string address_, sender_;
     const KIND kind_;
@@ -68,7 +72,8 @@ private:
 // it is meanwhile. `source`: KXJOB::source of its jobs.
 bool KXMayTakeFromFolder(const std::string& source);
 
-// The document of that job has arrived whole, and the job moves on, unless it was cancelled meanwhile. False: it can't.
+// What KXARRIVAL::moveOn ends with: the document of that job has arrived whole, and the job moves on, unless it was
+// cancelled meanwhile. False: it can't.
 bool KXMoveDocumentOn(unsigned job_id);
 
 // ---- Mails about them, and the log.

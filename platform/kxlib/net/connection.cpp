@@ -197,8 +197,9 @@ bool KXCONNECTION::hold(std::size_t bytes)
     if (held_ <= free_memory + counted_) return true;
     const std::size_t wanted = std::max(memory_step, held_ - free_memory - counted_);
     constexpr int most_tries = 50;
+    const SILENCE silence(*this);  // it may give way meanwhile
     for (int tries = 0; !takeMemory(sender_, wanted); ++tries) {
-        if (tries < most_tries && !KX_sleepCancelAllowed(100ms, threadpoolOwnAbortFlag())) continue;
+        if (tries < most_tries && !gave_way_ && !KX_sleepCancelAllowed(100ms, threadpoolOwnAbortFlag())) continue;
         KXLOG(LOG_LEVEL_WARNING, "Too many large requests at once: one of %s is refused", peer_.address.c_str());
         return false;
     }

@@ -147,7 +147,7 @@ template <class Take> REPLY submit(REQUEST& request, KXARRIVAL& arrival, std::ui
         std::remove(path.c_str());
         return refused();
     }
-    if (take(path) != 0 || !KXMoveDocumentOn(job.id)) {
+    if (take(path) != 0 || !arrival.moveOn(job.id)) {
         KXJobRemove(job.id);
         return refused();
     }

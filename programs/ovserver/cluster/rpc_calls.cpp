@@ -148,7 +148,7 @@ int submitFile(KXRPC& peer, FORM form, unsigned& id)
         queued.input_pages.at(0).received_files.at(0).size = size;
         queued.receive_time = std::time(nullptr) - start;
     };
-    if (!error && KXJobUpdate(id, arrived) == 0 && KXMoveDocumentOn(id)) return 0;
+    if (!error && KXJobUpdate(id, arrived) == 0 && arrival.moveOn(id)) return 0;
     KXJobRemove(id);
     return -1;
 }

@@ -21,7 +21,7 @@ struct JOBORIGIN {
 constexpr unsigned flags2_of_server = JOB2_AUTOMATIC_CHECK | JOB2_WITHOUT_LOGIN;
 
 // A job as it enters the spool queue: active, with a new id and one received file. The caller adds copies, keys and
-// flags, calls KXJobAddToQueue, takes the data in and calls KXMoveDocumentOn. size: of the whole file. Where it isn't
+// flags, calls KXJobAddToQueue, takes the data in and calls KXARRIVAL::moveOn. size: of the whole file. Where it isn't
 // known before the data: 0, and the caller sets it (job and PAGEFILE) when all has arrived.
 KXJOB makeIncomingJob(const std::string& name, const JOBORIGIN& from, const std::string& spool_path, std::uint64_t size,
                       KXKEY_ELEMENT pagesetup, const OWNERSHIP& owner);

@@ -105,7 +105,7 @@ int submit_ipp_data_as_job(IPPCONNECTION& connection, const IPPREQUEST& request,
         KXLOG(LOG_LEVEL_ERROR, "Failed to add job to queue");
         return withoutJob(-1);
     }
-    return KXMoveDocumentOn(id) ? static_cast<int>(id) : -1;
+    return arrival.moveOn(id) ? static_cast<int>(id) : -1;
 }
 
 IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const KXINPUT* input)

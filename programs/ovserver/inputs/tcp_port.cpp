@@ -111,7 +111,7 @@ bool takeDocument(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLA
         received.size = received.input_pages[0].received_files[0].size = size;
         received.receive_time = std::time(nullptr) - start;
     });
-    return KXMoveDocumentOn(job.id);
+    return arrival.moveOn(job.id);
 }
 
 void TcpipPortInputProcessRequest(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLAG& abort)
