@@ -6,6 +6,7 @@
 #include "tests/support/peers.h"
 #include "tests/support/requests.h"
 #include "tests/support/shop.h"
+#include "tests/support/small_disk.h"
 #include "tests/support/talk.h"
 
 #include "kxlib/files/membuf.h"
@@ -16,6 +17,7 @@
 #include "kxlib/system/crypto.h"
 #include "shared/daemon/rpc_service.h"
 
+#include <array>
 #include <csignal>
 #include <gtest/gtest.h>
 #include <list>
@@ -145,16 +147,9 @@ TEST(Strangers, useUpNothingThatOthersNeed)
          [&] {
              for (int i = 0; i < 300; ++i) TALK(asset_port).send("nonsense");
              EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_AUTODETECT).size() >= 200; }));
-             EXPECT_TRUE(waitUntil([&] {
-                 TALK(asset_port).send("nonsense");
-                 std::this_thread::sleep_for(200ms);
-                 return shop.log().find("Together with failed ones") != std::string::npos;
-             }));
-             // All here come from one address, and its next documents would be refused, too.
-             EXPECT_TRUE(waitUntil([&] {
-                 shop.connection->ask(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>({shop.ids(QUEUE_AUTODETECT)})});
-                 return shop.ids(QUEUE_AUTODETECT).empty() && shop.ids(QUEUE_SPOOL).empty();
-             }));
+             EXPECT_TRUE(waitUntil([&] { return shop.log().find("Too many from there") != std::string::npos; }));
+             // All here come from one address. When its flood has ended, its good documents come in again.
+             EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_SPOOL).empty(); }));
          }},
         {"a document that announces a huge page", [&] { shop.submit("Model", "heads", heads); },
          [&] { return waitUntil([&] { return shop.log().find("is too large") != std::string::npos; }); }},
@@ -342,6 +337,110 @@ TEST(Strangers, fillNeitherTheDiskNorMailboxes)
     EXPECT_LT(taken(), 400u) << "a flood is taken no faster than it fails";
     EXPECT_EQ(shop.end(SIGTERM), 0);
     ::umount2(disk.c_str(), MNT_DETACH);
+}
+
+// The attacks come from two machines, as one with a second network card would be, and somebody prints from a third.
+TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
+{
+    rlimit files{};
+    ::getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = files.rlim_max;
+    ::setrlimit(RLIMIT_NOFILE, &files);
+    std::signal(SIGPIPE, SIG_IGN);  // files that are refused
+    NETWORK network;
+    if (!network.works()) GTEST_SKIP() << NETWORK::missing;
+    const std::array attackers{&network.addHost(), &network.addHost()};
+    const NETWORK::HOST& colleague = network.addHost();
+    std::list<SMALLDISK> disks;
+    SHOP shop(0, [&](const SHOP& made) {
+        for (const char* const directory : {"spool", "raster"}) disks.emplace_back(made.root / directory, "400m");
+    });
+    shop.change<TYPE_PRINTER>("Printer", [](PRINTER& printer) { printer.flags |= PRINTER_ENABLED; });
+    const unsigned raw_port = shop.port + 7;
+    const KXKEY_ELEMENT pagesetup = shop.publish("Queue", INPUT_TCP | INPUT_DROP_FOLDER1, raw_port).key;
+    const std::string address = "10.77.0.1";
+    const std::string nonsense = shop.root / "nonsense", large = shop.root / "large";
+    std::ofstream(nonsense) << "nonsense";
+    std::ofstream(large) << std::string(40 * megabyte, 'x');
+
+    std::list<TALK> held;
+    std::list<std::unique_ptr<KXRPC>> tools;
+    const auto submit = [&](KXRPC& rpc, unsigned copies) {
+        rpc.WriteCall(SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION_RETURN_JOBID);
+        rpc.WriteString(nonsense);
+        for (const KXKEY_ELEMENT key : {pagesetup, KXKEY_ELEMENT(), KXKEY_ELEMENT()}) rpc.WriteKXKEY(key);
+        for (const unsigned word : {0u, copies}) rpc.WriteULong(word);
+        rpc.WriteKXKEY({});
+        rpc.WriteLong(0);
+        rpc.WriteString("");
+        for (int word = 0; word < 3; ++word) rpc.WriteLong(0);
+        unsigned word = 0;
+        int job = 0;
+        return rpc.WriteFlush() == 0 && rpc.ReadULong(word) == 0 && word == RPC_OK && rpc.WriteFile(nonsense) == 0 &&
+               rpc.ReadLong(job) == 0;
+    };
+    const struct {
+        const char* what;
+        std::function<void()> attack;  // on each of the two
+    } cases[] = {
+        {"unfinished documents that fill the disk",
+         [&] {
+             const std::string part(30 * megabyte, 'x');
+             for (int i = 0; i < 4; ++i) held.emplace_back(raw_port, address).send(part);
+         }},
+        {"bad documents on the cluster port",
+         [&] {
+             int taken = 0;
+             const auto end = std::chrono::steady_clock::now() + 20s;
+             for (bool goes_on = true; goes_on && std::chrono::steady_clock::now() < end; taken += goes_on)
+                 goes_on = submit(*KXRPC::connect(address, shop.port + 3), 1);
+             EXPECT_GE(taken, 90) << "a mistake shuts nobody out";
+             EXPECT_LE(taken, 250);
+             EXPECT_FALSE(submit(*KXRPC::connect(address, shop.port + 3), 5000));
+         }},
+        {"bad documents in the name of others",
+         [&] {
+             for (const char* const name : {"anna on 10.77.0.4", "Queue DropFolder"})
+                 for (int i = 0; i < 110; ++i)
+                     held.emplace_back(shop.ipp_port, address)
+                         .send(post("/Queue",
+                                    printJob("Queue", ippAttribute(0x42, "requesting-user-name", name)) + "nonsense"));
+         }},
+        {"files that belong to no job",
+         [&] {
+             const auto& rpc = tools.emplace_back(KXRPC::connect(address, shop.port + 3));
+             for (int i = 0; i < 12 && rpc->alive(); ++i) {
+                 unsigned answer = 0;
+                 std::string path;
+                 rpc->WriteCall(SLAVEPROC_PUT_FILE);
+                 rpc->WriteString("stranger");
+                 if (rpc->WriteFlush() + rpc->ReadULong(answer) + rpc->ReadString(path) == 0) rpc->WriteFile(large);
+             }
+             EXPECT_GT(std::filesystem::space(shop.root / "raster").free, 300 * megabyte);
+         }},
+        {"connections to all ports that send a byte now and then",
+         [&] {
+             for (const unsigned port : {raw_port, shop.ipp_port, shop.port, shop.port + 3, shop.http_port})
+                 for (int i = 0; i < 1200; ++i) held.emplace_back(port, address).send(i % 2 ? "P" : "x");
+         }},
+    };
+    std::size_t printed = 0;
+    for (const auto& c : cases) {
+        shop.drop("Queue", "his.ps", SHOP::small_page);
+        for (const NETWORK::HOST* const attacker : attackers) attacker->on(c.attack);
+        const auto isPrinted = [&] { return shop.ids(QUEUE_DONE).size() > printed; };
+        EXPECT_TRUE(waitUntil(isPrinted, 60s)) << "the hot folder is closed by " << c.what;
+        ++printed;
+        colleague.on([&] { TALK(raw_port, address).send(SHOP::small_page); });
+        EXPECT_TRUE(waitUntil(isPrinted, 10s)) << c.what;
+        ++printed;
+        EXPECT_EQ(shop.ids(QUEUE_DONE).size(), printed) << "finished jobs stay: " << c.what;
+        held.clear();
+        tools.clear();
+        shop.client("cancel autodetect");
+    }
+    EXPECT_EQ(shop.end(SIGTERM), 0);
+    disks.clear();
 }
 
 TEST(Strangers, onOtherMachinesNeitherWriteTheLogNorActForClients)

@@ -57,7 +57,8 @@ TEST(Web, answersRequestsHoweverTheyArrive)
 
     std::filesystem::create_directory(shop.root / "lib/htdocs/folder.png");
     const std::string long_field = "Cookie: " + std::string(9000, 'c') + "\r\n", end = "\r\n\r\n",
-                      ok = "HTTP/1.1 200 OK\r\n", missing = "HTTP/1.1 404 Not Found\r\n";
+                      ok = "HTTP/1.1 200 OK\r\n", missing = "HTTP/1.1 404 Not Found\r\n",
+                      incomplete = "HTTP/1.1 400 Bad Request\r\n";
     const struct {
         const char* what;
         std::vector<std::string> parts, answers;
@@ -67,7 +68,10 @@ TEST(Web, answersRequestsHoweverTheyArrive)
         {"two at once", {"GET /style.css HTTP/1.1" + end + "GET /nowhere HTTP/1.1" + end}, {ok, missing}},
         {"bare line feeds", {"GET / HTTP/1.0\n\n"}, {ok}},
         {"long", {"GET / HTTP/1.1\r\n" + long_field + end}, {ok}},
-        {"too long", {"GET / HTTP/1.1\r\nCookie: " + std::string(3000000, 'c') + end}, {ok}},
+        {"too long", {"GET / HTTP/1.1\r\nCookie: " + std::string(3000000, 'c') + end}, {incomplete}},
+        {"a foreign host behind a long address",
+         {"GET /" + std::string(16360, 'a') + " HTTP/1.1\r\nHost: evil.example" + end},
+         {incomplete}},
         {"a directory that is named like a picture", {"GET /folder.png HTTP/1.1" + end}, {missing}},
         {"the interface without a host", {"GET /api/jobstats.json HTTP/1.1" + end}, {missing}},
         {"out of the tree",
@@ -98,7 +102,7 @@ TEST(Web, answersRequestsHoweverTheyArrive)
     TALK endless(shop.http_port);
     endless.send(std::string(20000, 'x'));
     EXPECT_TRUE(endless.dropped());
-    EXPECT_TRUE(unfinished.answer().starts_with(ok)) << "after 10 seconds what is there is answered";
+    EXPECT_TRUE(unfinished.answer().starts_with(incomplete)) << "after 10 seconds";
 }
 
 TEST(Web, textsStayTextOnEveryPage)

@@ -117,25 +117,13 @@ void addUnlessDefault(XMLELEMENT& info, const char* name, int value, std::initia
     if (value > 0 && value <= std::ssize(texts)) info.add(name, texts.begin()[value - 1]);
 }
 
-// Jobs from clients and workstations have a source like "anna on desk" or "anna on desk: poster.pdf". The name of a hot
-// folder may look alike: "Posters on canvas DropFolder".
-std::string userIn(const std::string& source)
-{
-    constexpr std::string_view on = " on ";
-    const std::size_t user_end = source.find(on);
-    if (user_end == source.npos) return {};
-    const std::string host = source.substr(user_end + on.size());
-    const std::size_t host_end = host.find(' ');
-    return host_end == host.npos || host.substr(0, host_end).ends_with(':') ? source.substr(0, user_end) : "";
-}
-
-// The owner's name. Without accounts all jobs are the superuser's, and only the source may name a user.
+// The owner's name. Without accounts all jobs are the superuser's, and only the sender may have named a user.
 std::string accountableUserName(const KXJOB& job)
 {
     const int uid = job.ownership ? job.ownership->uid : 0;
     const std::string owner = userName(uid);
     if (uid != 0 && !owner.empty()) return owner;
-    if (const std::string user = userIn(job.source); !user.empty()) return user;
+    if (!job.user.empty()) return job.user;
     if (!owner.empty()) return owner;
     return uid ? "uid " + std::to_string(uid) : "orvane";
 }

@@ -57,7 +57,7 @@ protected:
         ASSERT_EQ(OVIMG_Close(std::move(file)), 0);
     }
 
-    KXJOB job{.name = "A & <B>", .source = "anna on press:4711"};
+    KXJOB job{.name = "A & <B>", .user = "anna"};
     std::string preview;
 
 private:
@@ -121,7 +121,7 @@ TEST_F(HpJob, tellsTheLibraryWhatTheOptionsSay)
             R"(NoMargins</MarginType><PrintMode type="Halftone"><MediaTypeId>7</MediaTypeId><Passes>4</Passes><Bpp>2</Bpp>)"
             "<PrinterResolution>720</PrinterResolution><Speed>2</Speed><inkSet>A</inkSet></PrintMode></JobInfo>");
 
-    job.source = "Hot folder";
+    job.user.clear();
     job.ownership = {.uid = 501};
     printer = open(contone, formats, {CONTONE}, "0x42803").value();
     ASSERT_TRUE(print(printer, optionsOf(printer, {{PAPER_CUTTER, 2}}), {5, 1, {720, 720}, 8, "K"})) << logged;
@@ -142,18 +142,12 @@ TEST_F(HpJob, accountsForTheOwnerByName)
     ASSERT_TRUE(KXPutNewDBFile<TYPE_USERACCOUNT>("Users", {{.name = "chief"}, {.uid = 101, .gid = 1, .name = "anna"}}));
     const struct {
         int uid;
-        const char *source, *name;
-    } cases[] = {{101, "berta on press:4711", "anna"},
-                 {0, "berta on press:4711", "berta"},
-                 {0, "berta on press", "berta"},
-                 {0, "berta on press: poster.pdf", "berta"},
-                 {0, "Posters on canvas DropFolder", "chief"},
-                 {0, "Hot folder", "chief"},
-                 {7, "Hot folder", "uid 7"}};
+        const char *user, *name;
+    } cases[] = {{101, "berta", "anna"}, {0, "berta", "berta"}, {0, "", "chief"}, {7, "", "uid 7"}};
     for (const auto& c : cases) {
         const HPRasterlib printer = open(halftone, formats).value();
         job.ownership = {.uid = c.uid};
-        job.source = c.source;
+        job.user = c.user;
         EXPECT_TRUE(print(printer, optionsOf(printer)));
         EXPECT_THAT(document("HPDRLGL_JobStart"), HasSubstr("<AccountableUserName>" + std::string(c.name) + "<"));
     }

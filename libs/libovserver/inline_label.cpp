@@ -86,6 +86,7 @@ std::unique_ptr<OutputDriverObject> INLINELABEL::createPage(const LABELDRIVER& d
     KXJOB job = job_;
     job.name = "Calcheck inline label";
     job.source.clear();
+    job.user.clear();
     job.flags &= ~JOB_ICC_TARGET;
     auto page = CreateOutputDriverObject(*profile, pagesetup, job, x + picture_->width(), height() + blank_lines,
                                          pagesetup.colourspace, chart_page_.x_resolution, chart_page_.y_resolution,

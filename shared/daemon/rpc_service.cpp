@@ -6,6 +6,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
 #include "libs/libovserver/benchmark.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/net/machine.h"
 #include "kxlib/threads/guarded.h"
 #include "shared/daemon/listening.h"
@@ -80,8 +81,9 @@ int runProcedure(const RPCPROCEDURE& procedure, KXRPC& peer, const ABORTFLAG& ab
 int putFileForNoJob(KXRPC& peer)
 {
     std::string target;
-    const int result = SlaveProcPutFile(peer, target);
-    if (!target.empty()) peer.ownFile(std::move(target));
+    const auto arrival = std::make_shared<KXARRIVAL>(peer.peer().address, KXARRIVAL::FILE_FOR_NO_JOB);
+    const int result = SlaveProcPutFile(peer, target, arrival.get());
+    if (!target.empty()) peer.ownFile(std::move(target), arrival);
     return result;
 }
 
@@ -108,7 +110,7 @@ int SlaveProcGetFile(KXRPC& peer, const std::function<bool(const std::string& pa
     return peer.alive() ? 0 : -1;
 }
 
-int SlaveProcPutFile(KXRPC& peer, std::string& target)
+int SlaveProcPutFile(KXRPC& peer, std::string& target, KXARRIVAL* arrival)
 {
     std::string path;
     if (peer.ReadString(path)) return -1;
@@ -117,7 +119,7 @@ int SlaveProcPutFile(KXRPC& peer, std::string& target)
     if (target.empty()) return peer.WriteRPC(RPC_ERROR);
     peer.WriteRPC(RPC_OK);
     peer.WriteString(target);
-    if (peer.WriteFlush() == 0 && peer.GetFile(target) == 0) return 0;
+    if (peer.WriteFlush() == 0 && peer.GetFile(target, arrival) == 0) return 0;
     std::error_code ignored;
     std::filesystem::remove(std::exchange(target, {}), ignored);
     return -1;

@@ -63,7 +63,8 @@ bool isInWorkDirectories(const std::string& path);  // those whose files the por
 // `given` is asked with the path as the peer names it, and with the real one of the file that would be sent.
 int SlaveProcGetFile(KXRPC& peer, const std::function<bool(const std::string& path, const std::string& real)>& given);
 // Takes a file into the print directory. `target` is its path there; empty: it was refused or didn't arrive whole.
-int SlaveProcPutFile(KXRPC& peer, std::string& target);
+// A stranger's file has an arrival.
+int SlaveProcPutFile(KXRPC& peer, std::string& target, KXARRIVAL* arrival = nullptr);
 int putFileForNoJob(KXRPC& peer);  // the same; the file goes with the connection
 int SlaveProcGetPath(KXRPC& peer);
 int SlaveProcLogError(KXRPC& peer);  // the line names its sender

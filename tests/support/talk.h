@@ -9,7 +9,10 @@
 
 class TALK {
 public:
-    explicit TALK(unsigned port) : socket_(KX_connect("127.0.0.1", port, SOCK_STREAM, patience)) {}
+    explicit TALK(unsigned port, const std::string& host = "127.0.0.1")
+        : socket_(KX_connect(host, port, SOCK_STREAM, patience))
+    {
+    }
     TALK(const TALK&) = delete;
     ~TALK() { close(); }
 

@@ -1,17 +1,23 @@
 #include "kxlib/net/budget.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/net/machine.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
 #include "kxlib/threads/pool.h"
 
 #include <algorithm>
 #include <array>
+#include <atomic>
+#include <ctime>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -19,7 +25,7 @@ using CLOCK = std::chrono::steady_clock;
 
 struct PASSWORDS {
     std::mutex mutex;
-    std::map<std::pair<std::string, std::string>, PACE> wrong;  // by address and account
+    std::map<std::pair<std::string, std::string>, PACE> wrong;  // by sender and account
 };
 PASSWORDS& passwords = *new PASSWORDS;
 constexpr double wrong_passwords_at_once = 20, wrong_passwords_an_hour = 360;
@@ -45,85 +51,191 @@ bool mayTryPassword(const std::string& address, const std::string& account)
 {
     const std::lock_guard lock(passwords.mutex);
     std::erase_if(passwords.wrong, [](const auto& one) { return one.second.full(); });
-    const auto wrong = passwords.wrong.find({address, account});
+    const auto wrong = passwords.wrong.find({KXSenderOf(address), account});
     return wrong == passwords.wrong.end() || !wrong->second.empty();
 }
 
 void countWrongPassword(const std::string& address, const std::string& account)
 {
     const std::lock_guard lock(passwords.mutex);
-    passwords.wrong.try_emplace({address, account}, wrong_passwords_at_once, wrong_passwords_an_hour)
+    passwords.wrong.try_emplace({KXSenderOf(address), account}, wrong_passwords_at_once, wrong_passwords_an_hour)
         .first->second.take();
 }
 
-// Of "anna on desk" or "anna on desk: poster.pdf". Anybody may call himself anna.
-static std::string hostOf(const std::string& source)
-{
-    const std::string sender = source.substr(0, source.find(": "));
-    const std::size_t on = sender.rfind(" on ");
-    return on == sender.npos ? sender : sender.substr(on + 4);
-}
+namespace {
 
-struct FAILEDJOBS {
-    std::uint64_t jobs = 0, bytes = 0;
+// What counts of one sender, and of all with him.
+struct HELD {
+    std::uint64_t own_bytes = 0, all_bytes = 0;
+    std::int64_t own_failed = 0, all_failed = 0;
+    std::int64_t last_failure = 0;  // of his own
+    bool waits = false;             // one of his documents is still to be looked at
+
+    void add(bool is_own, std::uint64_t bytes)
+    {
+        all_bytes += bytes;
+        if (is_own) own_bytes += bytes;
+    }
+    void addFailed(bool is_own, const KXJOB& job)
+    {
+        add(is_own, job.size);
+        ++all_failed;
+        if (!is_own) return;
+        ++own_failed;
+        last_failure = std::max(last_failure, job.submit_time + job.process_time);
+    }
+
+    // By the first rule, and with so many bytes more.
+    bool fits(std::uint64_t more, std::uint64_t share) const { return own_bytes + all_bytes + 2 * more <= share; }
+
+    // By the second rule.
+    bool mayNextMoveOn() const
+    {
+        constexpr std::int64_t most = 400, always_free = 50, failed_a_second = 40;
+        if (own_failed < always_free) return true;
+        if (waits) return false;
+        return own_failed < most - all_failed || std::time(nullptr) >= last_failure + all_failed / failed_a_second;
+    }
 };
 
-static std::map<std::string, FAILEDJOBS> failedJobsByHost()
+// A page that fails after it was imaged isn't its sender's fault.
+bool failedAsDocument(const KXJOB& job)
 {
-    std::map<std::string, FAILEDJOBS> hosts;
-    for (const auto& job : KXJobGetFailedJobs()) {
-        FAILEDJOBS& failed = hosts[hostOf(job->source)];
-        ++failed.jobs;
-        failed.bytes += job->size;
+    return job.queue == QUEUE_SPOOL || job.queue == QUEUE_AUTODETECT || job.queue == QUEUE_IMAGE;
+}
+
+// Who waits keeps his connection and its thread meanwhile, so a crowd is refused at once.
+class WAITING {
+public:
+    WAITING() : place_(number_++) {}
+    WAITING(const WAITING&) = delete;
+    ~WAITING() { --number_; }
+    bool isAllowed() const { return place_ < most; }
+
+private:
+    static constexpr int most = 200;
+    static inline std::atomic<int> number_ = 0;
+    const int place_;
+};
+
+constexpr std::chrono::milliseconds patience = std::chrono::seconds(10), between_looks{100};
+
+}  // namespace
+
+struct SENDERS {
+    std::mutex mutex;
+    std::vector<const KXARRIVAL*> arriving;
+
+    // With the lock held. Documents that have moved on are counted in the queue.
+    HELD heldBy(const KXARRIVAL& arrival) const
+    {
+        HELD held;
+        for (const KXARRIVAL* const other : arriving)
+            if (other->kind_ == arrival.kind_) held.add(other->sender_ == arrival.sender_, other->bytes_);
+        if (arrival.kind_ == KXARRIVAL::FILE_FOR_NO_JOB) return held;
+        const auto isOwn = [&](const KXJOB& job) { return KXSenderOf(job.sender) == arrival.sender_; };
+        for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT})
+            for (const auto& job : KXJobGetGenericQueue(queue)) {
+                const bool is_arriving = queue == QUEUE_SPOOL && job->status == JOBSTATUS_ACTIVE;
+                if (is_arriving || job->status > JOBSTATUS_WAITING || job->sender.empty()) continue;
+                held.add(isOwn(*job), job->size);
+                held.waits = held.waits || isOwn(*job);
+            }
+        for (const auto& job : KXJobGetFailedJobs())
+            if (failedAsDocument(*job) && !job->sender.empty()) held.addFailed(isOwn(*job), *job);
+        return held;
     }
-    return hosts;
-}
 
-std::uint64_t KXLargestDocumentFrom(const std::string& source)
-{
-    constexpr unsigned most_failed_jobs = 200, part_of_disk = 4;
-    const std::string host = hostOf(source);
-    const std::map<std::string, FAILEDJOBS> hosts = failedJobsByHost();
-    const std::uint64_t most =
-        static_cast<std::uint64_t>(GetTotalDiskSpace(KXGetVariables()->spool_dir)) / part_of_disk;
-    const auto own = hosts.find(host);
-    if (own == hosts.end()) return most;
-    FAILEDJOBS all;
-    for (const auto& [name, failed] : hosts) {
-        all.jobs += failed.jobs;
-        all.bytes += failed.bytes;
+    // Why the next bytes can't be taken now; empty: they are counted.
+    const char* count(KXARRIVAL& arrival, std::uint64_t bytes, std::uint64_t still_to_come)
+    {
+        const bool is_document = arrival.kind_ == KXARRIVAL::DOCUMENT;
+        const SERVERVARIABLES& server = *KXGetVariables();
+        const auto disk =
+            static_cast<std::uint64_t>(GetTotalDiskSpace(is_document ? server.spool_dir : server.print_dir));
+        const std::lock_guard lock(mutex);
+        if (!heldBy(arrival).fits(std::max(bytes, still_to_come), disk / (is_document ? 2 : 8)))
+            return is_document
+                       ? "Together with failed ones from there it would take too much. Delete or release those first"
+                       : "Its sender has too many files here that belong to no job";
+        if (!arrival.is_counted_) arriving.push_back(&arrival);
+        arrival.is_counted_ = true;
+        arrival.bytes_ += bytes;
+        return "";
     }
-    // Only who has no less than the others on average is refused.
-    if (all.jobs >= most_failed_jobs && own->second.jobs * hosts.size() >= all.jobs) return 0;
-    return own->second.bytes * hosts.size() >= all.bytes ? most - std::min(most, all.bytes) : most;
+
+    bool mayNextMoveOn(const KXARRIVAL& arrival)
+    {
+        const std::lock_guard lock(mutex);
+        return heldBy(arrival).mayNextMoveOn();
+    }
+};
+static SENDERS& senders = *new SENDERS;  // never destroyed, as connections may end until the process is gone
+
+KXARRIVAL::KXARRIVAL(const std::string& address, KIND kind)
+    : address_(address), sender_(KXSenderOf(address)), kind_(kind)
+{
 }
 
-static void waitUntilDocumentsAreIdentified()
+KXARRIVAL::~KXARRIVAL()
 {
-    constexpr auto between_looks = std::chrono::milliseconds(20);
-    constexpr int most_looks = 250;
-    for (int looks = 0; looks < most_looks && KXJobGetNextJob(QUEUE_AUTODETECT); ++looks)
-        if (KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag())) return;
+    if (!is_counted_) return;
+    const std::lock_guard lock(senders.mutex);
+    std::erase(senders.arriving, this);
 }
 
-bool KXMoveDocumentOn(unsigned job_id)
+// `tries` gives the reason why it must wait, or an empty text. False after logging: it is refused.
+template <class Try> bool KXARRIVAL::waitFor(Try tries) const
 {
-    constexpr unsigned many_failed_jobs = 50;
-    static std::array<std::mutex, 64> turns;  // hosts may share one
-    const auto job = KXJobFindByJobIDReadonly(job_id);
-    if (!job) return true;  // cancelled meanwhile
-    const std::string host = hostOf(job->source);
-    const std::lock_guard turn(turns[StringHash(host) % turns.size()]);
-    if (failedJobsByHost()[host].jobs >= many_failed_jobs) waitUntilDocumentsAreIdentified();
-    if (KXLargestDocumentFrom(job->source) == 0) {
-        KXLOG(LOG_LEVEL_ERROR, "A document from %s is refused. %s", job->source.c_str(),
-              failed_documents_take_too_much);
-        KXJobRemove(job_id);
+    const auto end = CLOCK::now() + patience;
+    std::optional<WAITING> wait;
+    for (std::string why_not; !(why_not = tries()).empty();) {
+        if (!wait) wait.emplace();
+        if (wait->isAllowed() && CLOCK::now() < end && !KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag()))
+            continue;
+        KXLOG(LOG_LEVEL_ERROR, "A %s from %s is refused. %s", kind_ == DOCUMENT ? "document" : "file", address_.c_str(),
+              why_not.c_str());
         return false;
     }
-    KXJobPushNextQueue(job_id);
     return true;
 }
+
+bool KXARRIVAL::take(std::uint64_t bytes, std::uint64_t still_to_come)
+{
+    const std::uint64_t had = std::exchange(taken_, taken_ + bytes);
+    if (!address_.empty() && (!is_counted_ || taken_ > bytes_) &&
+        !waitFor([&] { return senders.count(*this, std::max(taken_ - bytes_, had / 8), still_to_come); }))
+        return false;
+    const SERVERVARIABLES& server = *KXGetVariables();
+    if (KXRoomToReceive(kind_ == DOCUMENT ? server.spool_dir : server.print_dir, bytes, still_to_come)) return true;
+    KXLOG(LOG_LEVEL_ERROR, "No room on the disk for what comes from %s", address_.c_str());
+    return false;
+}
+
+bool KXARRIVAL::moveOn(unsigned job_id)
+{
+    if (address_.empty()) return KXMoveDocumentOn(job_id);
+    static std::array<std::mutex, 64> turns;  // senders may share one
+    bool moved = false;
+    const bool may_move = waitFor([&] {
+        const std::lock_guard turn(turns[StringHash(sender_) % turns.size()]);
+        if (!senders.mayNextMoveOn(*this)) return "Too many from there have failed. The next ones come in slowly";
+        moved = KXMoveDocumentOn(job_id);
+        return "";
+    });
+    if (!may_move) KXJobRemove(job_id);
+    return moved;
+}
+
+bool KXMayTakeFromFolder(const std::string& source)
+{
+    HELD held;
+    for (const auto& job : KXJobGetFailedJobs())
+        if (job->sender.empty() && job->source == source && failedAsDocument(*job)) held.addFailed(true, *job);
+    return held.mayNextMoveOn();
+}
+
+bool KXMoveDocumentOn(unsigned job_id) { return KXJobPushNextQueue(job_id) == 0 || !KXJobFindByJobIDReadonly(job_id); }
 
 bool mayMailOfStrangersJob()
 {

@@ -1,7 +1,8 @@
 #pragma once
 // How much of this machine strangers may use beside their connections (connection.h). Each thing has one budget for the
-// whole process, and every way in asks here. Whoever would exceed it waits shortly and is then refused; the work of
-// others goes on. Any thread may call.
+// whole process, and every way in asks here. A sender is the address of a connection (KXSenderOf), never what he says
+// of himself. Whoever would exceed a budget waits shortly and is then refused; the work of others goes on. Any thread
+// may call.
 
 #include <chrono>
 #include <cstddef>
@@ -29,17 +30,51 @@ private:
 bool mayTryPassword(const std::string& address, const std::string& account);
 void countWrongPassword(const std::string& address, const std::string& account);
 
-// ---- Documents that come in without a login. Failed ones are kept until somebody deletes or releases them.
+// ---- Documents that come in without a login.
+//
+// What counts is on its way, waits until the server knows its kind, or has failed and is kept until somebody deletes or
+// releases it.
+// 1. All of it takes half of the spool's disk at most. A sender may have as much of that as is still free, so one alone
+//    gets a quarter of the disk, and there is room for the next one however many send.
+// 2. Failed documents slow their sender down, but never shut him out. From the 50th on, his next one moves on when the
+//    ones before have been looked at. Once he has as many as are still free of 400, it also waits a second for each 40
+//    that there are.
+// 3. Nothing that was accepted goes for a budget.
 
-// How many bytes a document may have from this sender, who is named as in KXJOB::source. 0: with as many failed ones as
-// he has, none is taken.
-std::uint64_t KXLargestDocumentFrom(const std::string& source);
-// The document of that job has arrived whole from such a sender, and the job moves on. Those of one host go one after
-// the other, and once many of its documents have failed, each waits until the one before was looked at: a flood gets in
-// no faster than it fails. False after logging: it is refused, and the job is gone.
+// One document or file while it arrives. It counts until this goes, and by then the queue knows it.
+class KXARRIVAL {
+public:
+    enum KIND {
+        DOCUMENT,
+        FILE_FOR_NO_JOB  // in the print directory, where rule 1 holds for an eighth of the disk
+    };
+    // An empty address: somebody has logged in, and there only has to be room on the disk.
+    explicit KXARRIVAL(const std::string& address, KIND kind = DOCUMENT);
+    KXARRIVAL(const KXARRIVAL&) = delete;
+    ~KXARRIVAL();
+
+    // Before each piece is written, and before the first one with no bytes and the size of all, where that is known.
+    // False after logging: it is refused.
+    bool take(std::uint64_t bytes, std::uint64_t still_to_come = 0);
+    // The document is whole, and its job moves on. False after logging: it is refused, and the job is gone.
+    bool moveOn(unsigned job_id);
+
+private:
+    template <class Try> bool waitFor(Try tries) const;
+    friend struct SENDERS;
+    const std::string address_, sender_;
+    const KIND kind_;
+    std::uint64_t taken_ = 0, bytes_ = 0;  // what has come, and what is counted: an eighth more
+    bool is_counted_ = false;
+};
+
+// Whether a hot folder may take its next file. Only its own failed documents count, by rule 2, and the file stays where
+// it is meanwhile. `source`: KXJOB::source of its jobs.
+bool KXMayTakeFromFolder(const std::string& source);
+
+// What KXARRIVAL::moveOn ends with: the document of that job has arrived whole, and the job moves on, unless it was
+// cancelled meanwhile. False: it can't.
 bool KXMoveDocumentOn(unsigned job_id);
-inline constexpr const char* failed_documents_take_too_much =
-    "Together with failed ones from there it would take too much. Delete or release those first";
 
 // ---- Mails about them, and the log.
 

@@ -5,6 +5,7 @@
 #include "kxlib/threads/pool.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
 #include <mutex>
 #include <sys/resource.h>
@@ -32,25 +33,26 @@ struct PLACES {
         return use == KXPORTUSE::DOCUMENTS ? all * 5 / 8 : all * 3 / 8;
     }
 
-    // One that has never sent anything gives way at once, one that pauses after a minute. Null: there is none.
-    static KXCONNECTION* longestSilent(const std::vector<KXCONNECTION*>& connections)
+    using CROWD = std::vector<KXCONNECTION*>;
+
+    // The one that has brought the least for its age. One that has just come had no time to. Null: none waits.
+    static KXCONNECTION* slowest(const CROWD& connections)
     {
-        KXCONNECTION* found = nullptr;
-        CLOCK::time_point oldest = CLOCK::now();
-        for (KXCONNECTION* const connection : connections) {
-            const CLOCK::time_point since = connection->silent_since_;
-            const CLOCK::time_point counts = connection->has_spoken_ ? since + 60s : since;
-            if (since == CLOCK::time_point() || counts >= oldest) continue;
-            oldest = counts;
-            found = connection;
-        }
-        return found;
+        const CLOCK::time_point now = CLOCK::now();
+        const auto speed = [&](const KXCONNECTION* connection) {
+            const std::chrono::duration<double> age = now - connection->accepted_;
+            return (static_cast<double>(connection->heard_) + 1) / std::max(age.count(), 1e-9);
+        };
+        CROWD waiting;
+        std::ranges::copy_if(connections, std::back_inserter(waiting), [](auto* one) { return one->silences_ > 0; });
+        const auto found = std::ranges::min_element(waiting, {}, speed);
+        return found == waiting.end() ? nullptr : *found;
     }
 
     // With the lock held. False: there is no place.
     bool take(KXCONNECTION& connection)
     {
-        std::map<std::string_view, std::vector<KXCONNECTION*>> by_sender;
+        std::map<std::string_view, CROWD> by_sender;
         std::ptrdiff_t all = 0;
         for (KXCONNECTION* const other : taken) {
             if (other->use_ != connection.use_) continue;
@@ -58,19 +60,17 @@ struct PLACES {
             ++all;
         }
         const std::ptrdiff_t most = ceiling(connection.use_);
-        const std::vector<KXCONNECTION*>* crowd = &by_sender[connection.sender_];
-        if (std::ssize(*crowd) < most * 7 / 8) {
-            if (all < most) crowd = nullptr;
-            else
-                crowd =
-                    &std::ranges::max_element(by_sender, {}, [](const auto& one) { return one.second.size(); })->second;
-        }
-        if (crowd) {
-            KXCONNECTION* const silent = longestSilent(*crowd);
-            if (!silent) return false;
-            silent->gave_way_ = true;
-            silent->end();
-            leave(*silent);
+        const CROWD& own = by_sender[connection.sender_];
+        if (all >= most || std::ssize(own) >= most * 7 / 8) {
+            CROWD others;  // and his own
+            for (const auto& [sender, crowd] : by_sender)
+                if (!crowd.empty() && crowd.size() >= own.size())
+                    others.insert(others.end(), crowd.begin(), crowd.end());
+            KXCONNECTION* const last = slowest(others);
+            if (!last) return false;
+            last->gave_way_ = true;
+            last->end();
+            leave(*last);
         }
         taken.push_back(&connection);
         connection.has_place_ = true;
@@ -89,7 +89,7 @@ namespace {
 PLACES& places = *new PLACES;  // never destroyed, as all here: connections may end until the process is gone
 
 constexpr std::size_t most_memory = 200 << 20;  // bytes
-constexpr std::size_t most_of_sender = most_memory / 4 * 3;
+constexpr std::size_t part_of_sender = 3;       // times what is still free: one alone gets three quarters
 constexpr std::size_t free_memory = 64 << 10;   // of each connection
 constexpr std::size_t memory_step = 256 << 10;  // in which the budget is asked for more
 
@@ -104,7 +104,8 @@ bool takeMemory(const std::string& sender, std::size_t bytes)
 {
     const std::lock_guard lock(memory.mutex);
     const auto of_sender = memory.of_sender.try_emplace(sender).first;
-    if (memory.taken + bytes > most_memory || of_sender->second + bytes > most_of_sender) {
+    const std::size_t free = most_memory - std::min(most_memory, memory.taken + bytes);
+    if (of_sender->second + bytes > part_of_sender * free) {
         if (of_sender->second == 0) memory.of_sender.erase(of_sender);
         return false;
     }
@@ -115,12 +116,11 @@ bool takeMemory(const std::string& sender, std::size_t bytes)
 
 }  // namespace
 
-KXCONNECTION::KXCONNECTION(KXPEER peer) : peer_(std::move(peer)), sender_(peer_.address) {}
+KXCONNECTION::KXCONNECTION(KXPEER peer) : peer_(std::move(peer)), sender_(KXSenderOf(peer_.address)) {}
 
 std::shared_ptr<KXCONNECTION> KXCONNECTION::admit(KXPEER peer, unsigned port, KXPORTUSE use)
 {
     auto connection = std::make_shared<KXCONNECTION>(std::move(peer));
-    connection->sender_ = KXMachineOf(connection->peer_);
     connection->use_ = use;
     bool tell = false;
     {
@@ -148,18 +148,31 @@ KXCONNECTION::~KXCONNECTION()
 
 std::string KXCONNECTION::ownAddress() const { return KXOwnAddress(peer_.socket); }
 
-KXCONNECTION::SILENCE::SILENCE(KXCONNECTION& connection) : connection_(connection)
+KXCONNECTION::SILENCE::SILENCE(KXCONNECTION& connection) : connection_(connection) { ++connection_.silences_; }
+KXCONNECTION::SILENCE::~SILENCE() { --connection_.silences_; }
+
+KXCONNECTION::ARRIVINGREQUEST::ARRIVINGREQUEST(KXCONNECTION& connection) : connection_(connection)
 {
-    connection_.silent_since_ = CLOCK::now();
+    connection_.is_request_ = true;
+    connection_.request_end_.reset();
 }
-KXCONNECTION::SILENCE::~SILENCE() { connection_.silent_since_ = CLOCK::time_point(); }
+KXCONNECTION::ARRIVINGREQUEST::~ARRIVINGREQUEST() { connection_.is_request_ = false; }
+
+bool KXCONNECTION::heard(std::size_t bytes)
+{
+    constexpr auto longest_request = 10min;
+    heard_ += bytes;
+    if (!is_request_) return true;
+    if (!request_end_) request_end_ = CLOCK::now() + longest_request;
+    return CLOCK::now() < *request_end_;
+}
 
 int KXCONNECTION::receive(void* to, std::size_t size, std::chrono::milliseconds atMost, const ABORTFLAG& abort)
 {
     const SILENCE silence(*this);
     const int got = KX_recv(peer_.socket, to, size, atMost, &abort);
-    if (got > 0) heard();
-    return gave_way_ ? KX_FAILED : got;
+    const bool in_time = got <= 0 || heard(static_cast<std::size_t>(got));
+    return gave_way_ || !in_time ? KX_FAILED : got;
 }
 
 int KXCONNECTION::receiveAll(void* to, std::size_t size, std::chrono::milliseconds atMost, const ABORTFLAG& abort)
@@ -184,8 +197,9 @@ bool KXCONNECTION::hold(std::size_t bytes)
     if (held_ <= free_memory + counted_) return true;
     const std::size_t wanted = std::max(memory_step, held_ - free_memory - counted_);
     constexpr int most_tries = 50;
+    const SILENCE silence(*this);  // it may give way meanwhile
     for (int tries = 0; !takeMemory(sender_, wanted); ++tries) {
-        if (tries < most_tries && !KX_sleepCancelAllowed(100ms, threadpoolOwnAbortFlag())) continue;
+        if (tries < most_tries && !gave_way_ && !KX_sleepCancelAllowed(100ms, threadpoolOwnAbortFlag())) continue;
         KXLOG(LOG_LEVEL_WARNING, "Too many large requests at once: one of %s is refused", peer_.address.c_str());
         return false;
     }

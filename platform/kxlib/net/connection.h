@@ -5,7 +5,9 @@
 #include "kxlib/net/socket.h"
 
 #include <atomic>
+#include <cstdint>
 #include <memory>
+#include <optional>
 
 // Ports that take documents keep places of their own, so that nobody stops the printing by filling the others.
 enum class KXPORTUSE { DOCUMENTS, SERVICES };
@@ -14,8 +16,9 @@ enum class KXPORTUSE { DOCUMENTS, SERVICES };
 class KXCONNECTION {
 public:
     explicit KXCONNECTION(KXPEER peer);  // without a place: this process has made it
-    // For one that was accepted on a port. While there is no place, the longest silent one of the machine with the most
-    // connections gives way. Null: none is silent, and the new one has been reset.
+    // For one that was accepted on a port. While there is no place, the slowest one gives way that waits for its peer:
+    // one of a sender who has no fewer places than the new one's. So neither many connections nor many addresses keep
+    // others out. Null: none waits, and the new one has been reset.
     static std::shared_ptr<KXCONNECTION> admit(KXPEER peer, unsigned port, KXPORTUSE use);
     KXCONNECTION(const KXCONNECTION&) = delete;
     ~KXCONNECTION();  // closes the socket
@@ -41,9 +44,21 @@ public:
     void discardRest(const ABORTFLAG& abort);
     void end() const;  // every wait on it ends
 
-    void heard() { has_spoken_ = true; }  // something has come from the peer
+    // So many bytes have come from the peer. False: its request takes too long.
+    bool heard(std::size_t bytes);
 
-    // While one lives, the peer is waited for, and may have to give way to others.
+    // While one lives, a request arrives that is no document. From its first byte on it has ten minutes for all of it,
+    // and then fails, however steadily it trickles in.
+    class ARRIVINGREQUEST {
+    public:
+        explicit ARRIVINGREQUEST(KXCONNECTION& connection);
+        ~ARRIVINGREQUEST();
+
+    private:
+        KXCONNECTION& connection_;
+    };
+
+    // While one lives, the peer is waited for, and may have to give way to others. They may be nested.
     class SILENCE {
     public:
         explicit SILENCE(KXCONNECTION& connection);
@@ -56,10 +71,14 @@ public:
 private:
     friend struct PLACES;
     KXPEER peer_;
-    std::string sender_;  // the machine that it comes from
+    const std::string sender_;  // as budgets know him
     KXPORTUSE use_ = KXPORTUSE::SERVICES;
     bool has_place_ = false;
-    std::atomic<std::chrono::steady_clock::time_point> silent_since_;  // the epoch: it isn't
-    std::atomic<bool> has_spoken_ = false, gave_way_ = false;
+    const std::chrono::steady_clock::time_point accepted_ = std::chrono::steady_clock::now();
+    std::atomic<std::uint64_t> heard_ = 0;  // bytes
+    std::atomic<int> silences_ = 0;
+    std::atomic<bool> gave_way_ = false;
+    bool is_request_ = false;
+    std::optional<std::chrono::steady_clock::time_point> request_end_;  // once its first byte has come
     std::size_t held_ = 0, counted_ = 0;
 };

@@ -51,14 +51,52 @@ struct CLIENT {
     std::optional<KXCONNECTION::SILENCE> silence;
 };
 
+class FEWPLACES {
+public:
+    FEWPLACES()
+    {
+        ::getrlimit(RLIMIT_NOFILE, &usual_);
+        const rlimit few{160, usual_.rlim_max};  // for 40 connections
+        ::setrlimit(RLIMIT_NOFILE, &few);
+        EXPECT_EQ(listener.open(0, 100), 0);
+    }
+    ~FEWPLACES() { ::setrlimit(RLIMIT_NOFILE, &usual_); }
+
+    KXLISTENER listener;
+
+private:
+    rlimit usual_{};
+};
+
+TEST(Connection, slowOnesGiveWayHoweverManyAddressesTheyHave)
+{
+    FEWPLACES places;
+    std::list<CLIENT> slow;
+    int number = 0;
+    const auto attack = [&](const std::string& network) {
+        for (int i = 0; i < 40; ++i) {
+            const std::string address = network + std::to_string(++number);
+            slow.emplace_back(places.listener, "127.0.0.1", KXPORTUSE::DOCUMENTS, address);
+            if (slow.back().connection) slow.back().connection->heard(1);
+            while (slow.front().wasEnded()) slow.pop_front();
+        }
+    };
+    attack("192.0.2.");
+    const CLIENT printing(places.listener, "127.0.0.1", KXPORTUSE::DOCUMENTS, "198.51.100.1");
+    ASSERT_TRUE(printing.connection);
+    printing.connection->heard(100000);
+    attack("192.0.2.");
+    EXPECT_FALSE(printing.wasEnded());
+    slow.clear();
+    attack("2001:db8::");
+    EXPECT_EQ(std::ranges::count_if(slow, [](const CLIENT& one) { return !one.wasEnded(); }), 25 * 7 / 8)
+        << "one network is one sender";
+}
+
 TEST(Connection, silentOnesGiveWayToNewOnes)
 {
-    rlimit usual{};
-    ::getrlimit(RLIMIT_NOFILE, &usual);
-    const rlimit few{160, usual.rlim_max};  // for 40 connections
-    ::setrlimit(RLIMIT_NOFILE, &few);
-    KXLISTENER listener;
-    ASSERT_EQ(listener.open(0, 100), 0);
+    FEWPLACES places;
+    KXLISTENER& listener = places.listener;
 
     std::list<CLIENT> crowd;  // of one machine, whatever addresses it uses
     for (int i = 0; i < 30; ++i)
@@ -75,7 +113,7 @@ TEST(Connection, silentOnesGiveWayToNewOnes)
     EXPECT_TRUE(CLIENT(listener, "127.0.0.1", KXPORTUSE::DOCUMENTS).connection);
     EXPECT_EQ(ended(), 30 - 11) << "documents have places of their own";
 
-    for (CLIENT& busy : crowd) busy.silence.reset();
+    for (auto* const clients : {&crowd, &others})
+        for (CLIENT& busy : *clients) busy.silence.reset();
     EXPECT_FALSE(CLIENT(listener, "127.0.0.1", KXPORTUSE::SERVICES, "192.0.2.4").connection) << "all are at work";
-    ::setrlimit(RLIMIT_NOFILE, &usual);
 }

@@ -1,15 +1,11 @@
 #include "kxlib/net/machine.h"
 
-#include "kxlib/files/unique_fd.h"
 #include "kxlib/system/start.h"
 
 #include <algorithm>
 #include <arpa/inet.h>
 #include <array>
 #include <charconv>
-#include <cstring>
-#include <linux/neighbour.h>
-#include <linux/rtnetlink.h>
 #include <mutex>
 #include <netinet/in.h>
 #include <optional>
@@ -49,42 +45,7 @@ bool isInside(const ADDRESS& address, const std::string& network)
     return true;
 }
 
-// The network card that has that address on a network of ours, as the system knows its neighbours. Empty: none.
-std::string cardOf(const ADDRESS& address)
-{
-    const UniqueFd netlink(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE));
-    struct {
-        nlmsghdr head;
-        ndmsg which;
-    } question{};
-    question.head.nlmsg_len = sizeof question;
-    question.head.nlmsg_type = RTM_GETNEIGH;
-    question.head.nlmsg_flags = NLM_F_REQUEST | NLM_F_DUMP;
-    if (!netlink || ::send(netlink.get(), &question, sizeof question, 0) < 0) return {};
-    alignas(nlmsghdr) char answer[32768];
-    for (ssize_t got; (got = ::recv(netlink.get(), answer, sizeof answer, 0)) > 0;) {
-        auto size = static_cast<unsigned>(got);
-        for (auto* head = reinterpret_cast<nlmsghdr*>(answer); NLMSG_OK(head, size); head = NLMSG_NEXT(head, size)) {
-            if (head->nlmsg_type != RTM_NEWNEIGH) return {};  // the end
-            const auto* const neighbour = static_cast<ndmsg*>(NLMSG_DATA(head));
-            std::string card;
-            ADDRESS its{};
-            auto left = static_cast<unsigned>(NLMSG_PAYLOAD(head, sizeof *neighbour));
-            auto* field =
-                reinterpret_cast<rtattr*>(static_cast<char*>(NLMSG_DATA(head)) + NLMSG_ALIGN(sizeof *neighbour));
-            for (; RTA_OK(field, left); field = RTA_NEXT(field, left)) {
-                const auto* const bytes = static_cast<char*>(RTA_DATA(field));
-                const std::size_t length = RTA_PAYLOAD(field);
-                if (field->rta_type == NDA_LLADDR) card.assign(bytes, length);
-                if (field->rta_type != NDA_DST || length > its.size()) continue;
-                if (neighbour->ndm_family == AF_INET) its[10] = its[11] = 0xff;
-                std::memcpy(its.data() + its.size() - length, bytes, length);
-            }
-            if (its == address && !card.empty()) return card;
-        }
-    }
-    return {};
-}
+bool isLoopback(const ADDRESS& address) { return isInside(address, "127.0.0.0/8") || isInside(address, "::1"); }
 
 // One end of a connection.
 KXPEER endOf(int socket, int (*name)(int, sockaddr*, socklen_t*))
@@ -126,18 +87,22 @@ bool KXIsThisMachine(const KXPEER& peer)
 {
     const auto address = addressBytes(peer.address);
     if (!address) return false;
-    if (isInside(*address, "127.0.0.0/8") || isInside(*address, "::1")) return true;
+    if (isLoopback(*address)) return true;
     return addressBytes(KXOwnAddress(peer.socket)) == address;  // by one of its other addresses: both ends are the same
 }
 
-std::string KXMachineOf(const KXPEER& peer)
+std::string KXSenderOf(const std::string& address)
 {
-    const std::optional<ADDRESS> address = addressBytes(peer.address);
-    if (!address) return peer.address;
-    if (KXIsThisMachine(peer)) return "this machine";
-    if (const std::string card = cardOf(*address); !card.empty()) return "card " + card;
-    if (isInside(*address, "::ffff:0:0/96")) return peer.address;
-    return "network " + std::string(address->begin(), address->begin() + 8);
+    const std::optional<ADDRESS> bytes = addressBytes(address);
+    if (!bytes) return address;
+    if (isLoopback(*bytes)) return "this machine";
+    if (isInside(*bytes, "::ffff:0:0/96")) return address;
+    constexpr std::size_t network_size = 8;
+    ADDRESS network{};
+    std::copy_n(bytes->begin(), network_size, network.begin());
+    char text[INET6_ADDRSTRLEN] = "";
+    ::inet_ntop(AF_INET6, network.data(), text, sizeof text);
+    return std::string(text) + "/64";
 }
 
 KXSERVEDPORT::KXSERVEDPORT(unsigned port) : port_(port)

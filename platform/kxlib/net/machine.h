@@ -7,9 +7,10 @@ bool KXPeerAllowed(const KXPEER& peer);  // by `rpc_peers`
 bool KXIsThisMachine(const KXPEER& peer);
 std::string KXOwnAddress(int socket);  // this machine's end of a connection; empty: it has none
 
-// The same text for all connections of one machine, whatever addresses it uses, as far as that can be known: its
-// network card where it is on a network of ours. Elsewhere all addresses of a small IPv6 network count as one machine.
-std::string KXMachineOf(const KXPEER& peer);
+// Who sends, as budgets know him: all addresses that one machine can have for nothing are one sender. So an IPv6
+// network of 64 bits is one, and so is this machine. A second network card or a name isn't asked for, since both are
+// free too.
+std::string KXSenderOf(const std::string& address);
 
 // As long as one lives, this process serves that port.
 class KXSERVEDPORT {

@@ -163,6 +163,7 @@ int KXReadPacket(int socket, KXPACKET& packet, std::uint64_t limit, const ABORTF
 
 int KXReadPacket(KXCONNECTION& connection, KXPACKET& packet, std::uint64_t limit, const ABORTFLAG& abort)
 {
+    const KXCONNECTION::ARRIVINGREQUEST request(connection);
     return readPacket(receiverOf(connection, abort), packet, limit,
                       [&](std::size_t more) { return connection.hold(more); });
 }

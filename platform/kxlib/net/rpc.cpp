@@ -6,6 +6,7 @@
 #include "kxlib/log/step.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/system/text.h"
 
 #include <algorithm>
@@ -59,7 +60,7 @@ KXRPC::KXRPC(std::shared_ptr<KXCONNECTION> connection, const ABORTFLAG& abort)
 KXRPC::~KXRPC()
 {
     std::error_code ignored;
-    for (const std::string& path : files_) std::filesystem::remove(path, ignored);
+    for (const auto& [path, arrival] : files_) std::filesystem::remove(path, ignored);
 }
 
 int KXRPC::end()
@@ -109,15 +110,20 @@ template <class Move> int KXRPC::transfer(std::uint64_t size, short event, std::
 int KXRPC::receive(void* to, std::size_t size, std::chrono::milliseconds atMost)
 {
     char* const end = static_cast<char*>(to) + size;
-    return transfer(size, POLLIN, atMost,
-                    [&](std::size_t left) { return ::recv(socket_, end - left, left, MSG_DONTWAIT); });
+    const KXCONNECTION::SILENCE silence(*connection_);
+    return transfer(size, POLLIN, atMost, [&](std::size_t left) -> ssize_t {
+        const ssize_t got = ::recv(socket_, end - left, left, MSG_DONTWAIT);
+        return got > 0 && !connection_->heard(static_cast<std::size_t>(got)) ? 0 : got;
+    });
 }
 
 int KXRPC::receiveInto(int file, std::uint64_t size)
 {
     std::vector<char> buffer(std::min<std::uint64_t>(size, block));
+    const KXCONNECTION::SILENCE silence(*connection_);
     return transfer(size, POLLIN, timeout_, [&](std::uint64_t left) -> ssize_t {
         const ssize_t got = ::recv(socket_, buffer.data(), std::min<std::uint64_t>(left, block), MSG_DONTWAIT);
+        if (got > 0) connection_->heard(static_cast<std::size_t>(got));
         if (got <= 0 || KXWriteAll(file, buffer.data(), static_cast<std::size_t>(got))) return got;
         KXLOG(LOG_LEVEL_ERROR, "Cannot write a file from %s: %s", peer().address.c_str(), std::strerror(errno));
         return 0;
@@ -131,12 +137,9 @@ int KXRPC::readFrame(std::chrono::milliseconds atMost)
     if (in_.size() > smallest_part) in_ = {};  // a silent connection keeps no large frame
     in_.clear();
     connection_->letGo();
+    const KXCONNECTION::ARRIVINGREQUEST request(*connection_);
     std::uint32_t words[2];
-    {
-        const KXCONNECTION::SILENCE silence(*connection_);
-        if (receive(words, 1, atMost) != 0) return -1;
-        connection_->heard();
-    }
+    if (receive(words, 1, atMost) != 0) return -1;
     if (receive(reinterpret_cast<char*>(words) + 1, sizeof words - 1, timeout_) != 0) return -1;
     header_ = {ntohl(words[0]), ntohl(words[1])};
     if (header_.length > longest_frame) {
@@ -203,7 +206,7 @@ int KXRPC::ReadPacketable(PACKETITEM& item)
     return in_.advance(static_cast<std::size_t>(length));
 }
 
-int KXRPC::GetFile(const std::string& to)
+int KXRPC::GetFile(const std::string& to, KXARRIVAL* arrival)
 {
     std::uint64_t size = 0;
     if (readFrame(timeout_) != 0) return -1;
@@ -215,7 +218,10 @@ int KXRPC::GetFile(const std::string& to)
     }
     std::string directory = std::filesystem::path(to).parent_path();
     if (directory.empty()) directory = ".";
-    if (!KXRoomToReceive(directory, 0, size)) {
+    const auto has_room = [&](std::uint64_t bytes, std::uint64_t still_to_come) {
+        return arrival ? arrival->take(bytes, still_to_come) : KXRoomToReceive(directory, bytes, still_to_come);
+    };
+    if (!has_room(0, size)) {
         KXNoteFailureCause(FAILURE_NO_ROOM);
         KXLOG(LOG_LEVEL_ERROR, "No space for %s, which has %llu bytes", to.c_str(),
               static_cast<unsigned long long>(size));
@@ -229,7 +235,7 @@ int KXRPC::GetFile(const std::string& to)
         bool arrived = true;
         for (std::uint64_t left = size, piece; arrived && left > 0; left -= piece) {
             piece = std::min(left, largest_piece);
-            arrived = KXRoomToReceive(directory, piece, left) && receiveInto(file, piece) == 0;
+            arrived = has_room(piece, left) && receiveInto(file, piece) == 0;
         }
         if (::close(file) == 0 && arrived && std::rename(beside.c_str(), to.c_str()) == 0) return 0;
     }

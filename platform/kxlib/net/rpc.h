@@ -15,7 +15,10 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
+
+class KXARRIVAL;  // kxlib/net/budget.h
 
 enum : unsigned { RPC_CALL = 7, RPC_ANSWER = 8, RPC_FILE = 9 };  // data types of frames
 enum : unsigned { RPC_OK = 1, RPC_ERROR = 2 };                   // words that begin an answer
@@ -38,7 +41,9 @@ public:
     int ReadKXKEY(KXKEY_ELEMENT& key);
     int ReadString(std::string& text);     // at most 1023 bytes
     int ReadPacketable(PACKETITEM& item);  // an item that holds nothing is possible
-    int GetFile(const std::string& to);    // whole file or none. While alive() the sender couldn't read it
+    // Whole file or none. While alive() the sender couldn't read it. A stranger's has an arrival, which asks his
+    // budget.
+    int GetFile(const std::string& to, KXARRIVAL* arrival = nullptr);
 
     int WriteCall(unsigned procedure);  // begins a call
     int WriteRPC(unsigned word);        // begins an answer: RPC_OK, RPC_ERROR
@@ -59,8 +64,9 @@ public:
     void Abort();  // any thread: reads and writes end
     bool alive() const { return alive_; }
     const KXPEER& peer() const { return connection_->peer(); }
-    void ownFile(std::string path) { files_.push_back(std::move(path)); }  // it goes with the connection
-    int attached_id = 0;                                                   // command connection, 0 = none
+    // The file goes with the connection.
+    void ownFile(std::string path, std::shared_ptr<KXARRIVAL> arrival) { files_.emplace_back(path, arrival); }
+    int attached_id = 0;  // command connection, 0 = none
 
 private:
     int end();
@@ -74,7 +80,7 @@ private:
 
     const std::shared_ptr<KXCONNECTION> connection_;  // answers for `in_` and `out_`
     const int socket_ = connection_->peer().socket;
-    std::vector<std::string> files_;
+    std::vector<std::pair<std::string, std::shared_ptr<KXARRIVAL>>> files_;
     const ABORTFLAG& abort_;
     std::atomic<bool> alive_ = true;
     std::chrono::milliseconds timeout_ = std::chrono::seconds{120};

@@ -26,3 +26,4 @@ void CmdBroadcastPrinterStatusChanged(int printer_id);
 void CmdPortSendMessage(int connection, const std::string& text);
 // "user on host: message", as far as the connection knows them; without a message no colon.
 std::string CmdPortGetAndAllocateOriginatorString(int connection, const std::string& message);
+std::string userOfConnection(int id);  // by his login; empty: there was none

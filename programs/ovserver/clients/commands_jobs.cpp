@@ -90,14 +90,20 @@ REPLY getThumbnail(REQUEST& request)
     return data<TYPE_THUMBNAIL>(std::move(thumbnail));
 }
 
+// Empty for somebody who has logged in.
+std::string addressOfStranger(const REQUEST& request)
+{
+    return request.login.uid >= 0 ? std::string() : request.line.peer().address;
+}
+
 // Finished jobs make room only for what has arrived, whatever size was announced.
-int receiveFile(REQUEST& request, std::uint64_t size, FILE* file)
+int receiveFile(REQUEST& request, KXARRIVAL& arrival, std::uint64_t size, FILE* file)
 {
     constexpr std::uint64_t largest_piece = 16 << 20;
     bool whole = file != nullptr;
     for (std::uint64_t piece; size > 0; size -= piece) {
         piece = std::min(size, largest_piece);
-        whole = whole && KXRoomToReceive(KXGetVariables()->spool_dir, piece, size);
+        whole = whole && arrival.take(piece, size);
         if (KXReadPacketFile(request.line, piece, whole ? file : nullptr, request.abort) == 0) continue;
         // after a full disk the rest is still read
         request.broken = !(whole && std::ferror(file));
@@ -109,7 +115,7 @@ int receiveFile(REQUEST& request, std::uint64_t size, FILE* file)
 
 // `take` fills the spool file; the reply follows the last step, so a client that got an id has handed its document
 // over.
-template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take take)
+template <class Take> REPLY submit(REQUEST& request, KXARRIVAL& arrival, std::uint64_t size, Take take)
 {
     const JOBREQUEST& asked = *request.item<TYPE_JOBREQUEST>();
     const int pagesetup = KXDBFindIdFromKey(asked.pagesetup_key);
@@ -125,31 +131,23 @@ template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take ta
     }
 
     const std::string source = CmdPortGetAndAllocateOriginatorString(request.id(), "");
-    if (request.login.uid < 0 && size > KXLargestDocumentFrom(source)) {
-        KXLOG(LOG_LEVEL_ERROR, "A document from %s is refused. %s", source.c_str(), failed_documents_take_too_much);
-        return refused();
-    }
-    if (!KXRoomToReceive(KXGetVariables()->spool_dir, 0, size)) {
-        KXLOG(LOG_LEVEL_ERROR, "No room on the disk for %s", asked.name.c_str());
-        return refused();
-    }
+    if (!arrival.take(0, size)) return refused();
     const std::string name = MakeValidFilename(asked.name);
     const std::string path = GetScratchFile(KXGetVariables()->spool_dir + '/' + name, spoolEndingFor(name, ".spl"));
     if (path.empty()) return refused();
-    KXJOB job = makeIncomingJob(StripTrailingFileExtensions(name), source, path, size, asked.pagesetup_key, owner);
+    const JOBORIGIN from{source, request.line.peer().address, userOfConnection(request.id())};
+    KXJOB job = makeIncomingJob(StripTrailingFileExtensions(name), from, path, size, asked.pagesetup_key, owner);
     job.copies = asked.copies ? asked.copies : KXGetCopiesForPagesetup(asked.pagesetup_key);
     job.media_key = asked.media_key;
     job.jobticket_key = asked.jobticket_key;
     job.flags = (asked.flags & ~unsigned(JOB_J4)) | KXGetJobFlagsForPagesetup(asked.pagesetup_key) |
                 (request.login.j4 ? unsigned(JOB_J4) : 0u);
-    job.flags2 = asked.flags2 | KXGetJobFlags2ForPagesetup(asked.pagesetup_key);
+    job.flags2 = (asked.flags2 & ~flags2_of_server) | KXGetJobFlags2ForPagesetup(asked.pagesetup_key);
     if (KXJobAddToQueue(job) != 0) {
         std::remove(path.c_str());
         return refused();
     }
-    const bool moves_on =
-        take(path) == 0 && (request.login.uid >= 0 ? KXJobPushNextQueue(job.id) == 0 : KXMoveDocumentOn(job.id));
-    if (!moves_on) {
+    if (take(path) != 0 || !arrival.moveOn(job.id)) {
         KXJobRemove(job.id);
         return refused();
     }
@@ -159,10 +157,11 @@ template <class Take> REPLY submit(REQUEST& request, std::uint64_t size, Take ta
 REPLY submitJob(REQUEST& request)
 {
     if (!request.item<TYPE_JOBREQUEST>() || !request.packet.file_size) return refused(KXLP_ERR_BAD_PACKET);
-    return submit(request, *request.packet.file_size, [&](const std::string& path) {
+    KXARRIVAL arrival(addressOfStranger(request));
+    return submit(request, arrival, *request.packet.file_size, [&](const std::string& path) {
         KXFILE file = KX_fopen(path, "wb");
         const std::uint64_t size = *std::exchange(request.packet.file_size, std::nullopt);
-        const int result = receiveFile(request, size, file.get());
+        const int result = receiveFile(request, arrival, size, file.get());
         const bool written = file && KX_fclose(file) == 0;
         if (!written) KXLOG(LOG_LEVEL_ERROR, "Cannot write spool file %s", path.c_str());
         return written ? result : -1;
@@ -185,9 +184,9 @@ REPLY submitTestPrint(REQUEST& request)
     std::error_code error;
     const std::uint64_t size = std::filesystem::file_size(print, error);
     if (error) return refused();
-    return submit(request, size, [&](const std::string& path) {
-        return KXRoomToReceive(KXGetVariables()->spool_dir, size) ? KX_CopyFile(print, path) : -1;
-    });
+    KXARRIVAL arrival(addressOfStranger(request));
+    return submit(request, arrival, size,
+                  [&](const std::string& path) { return arrival.take(size) ? KX_CopyFile(print, path) : -1; });
 }
 
 // Pages that are to be cancelled may lie on sheets that wait for their printer, and are taken off them first. Gives

@@ -106,6 +106,8 @@ REPLY printChart(REQUEST& request)
     job.id = AllocateJobNo();
     job.queue = QUEUE_RENDER;
     job.source = CmdPortGetAndAllocateOriginatorString(request.id(), "");
+    job.sender = request.line.peer().address;
+    job.user = userOfConnection(request.id());
     job.submit_time = std::time(nullptr);
     job.pagesetup_key = stored->key;
     job.media_key = wish->media_key;

@@ -305,3 +305,11 @@ std::string CmdPortGetAndAllocateOriginatorString(int connection, const std::str
     const std::string origin = user + (!user.empty() && !host.empty() ? " on " : "") + host;
     return origin + (!origin.empty() && !message.empty() ? ": " : "") + message;
 }
+
+std::string userOfConnection(int id)
+{
+    const std::shared_ptr<CMDCONNECTION> connection = findConnection(id);
+    if (!connection) return {};
+    const std::shared_lock lock(cmdportinfo().lock);
+    return connection->client.username;
+}

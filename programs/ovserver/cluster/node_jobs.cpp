@@ -133,9 +133,9 @@ private:
     int offer(const SYSTEMSETTINGS& settings, KXJOB job, const PAGENEEDS& needs, unsigned& answer)
     {
         // A node has no accounts, and some printers account for the owner by name. Where nobody logs in, all jobs are
-        // the superuser's, and the source names who has sent them.
+        // the superuser's, and the job names the user who has sent it.
         const int uid = job.ownership.value_or(OWNERSHIP()).uid;
-        if (const std::string owner = userName(uid); uid != 0 && !owner.empty()) job.source = owner + " on server";
+        if (const std::string owner = userName(uid); uid != 0 && !owner.empty()) job.user = owner;
         connection_->setTimeout(30s);
         connection_->WriteCall(SLAVEPROC_START_JOB);
         connection_->WriteULong(0);

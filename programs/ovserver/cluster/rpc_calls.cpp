@@ -4,6 +4,7 @@
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/net/machine.h"
 #include "kxlib/store/backup.h"
 #include "kxlib/store/store.h"
@@ -86,12 +87,14 @@ int readArguments(KXRPC& peer, FORM form, std::string& file, KXJOB& job)
     return peer.ReadULong(job.flags) || peer.ReadULong(job.flags2) ? -1 : 0;
 }
 
-KXJOB jobAskedFor(const KXJOB& asked, int connection, const std::string& file, const std::string& spool_path,
+KXJOB jobAskedFor(const KXJOB& asked, const KXRPC& peer, const std::string& file, const std::string& spool_path,
                   const OWNERSHIP& owner)
 {
+    const int connection = peer.attached_id;
+    const JOBORIGIN from{CmdPortGetAndAllocateOriginatorString(connection, file), peer.peer().address,
+                         userOfConnection(connection)};
     const std::string name = StripTrailingFileExtensions(file.substr(file.rfind('/') + 1));
-    KXJOB job = makeIncomingJob(name, CmdPortGetAndAllocateOriginatorString(connection, file), spool_path, 0,
-                                asked.pagesetup_key, owner);
+    KXJOB job = makeIncomingJob(name, from, spool_path, 0, asked.pagesetup_key, owner);
     job.copies = asked.copies;
     job.media_key = asked.media_key;
     job.jobticket_key = asked.jobticket_key;
@@ -102,7 +105,7 @@ KXJOB jobAskedFor(const KXJOB& asked, int connection, const std::string& file, c
     job.publication_hash = asked.publication_hash;
     if (!asked.input_pages.empty()) job.input_pages.front().page_number = asked.input_pages.front().page_number;
     job.flags = (asked.flags & ~unsigned(JOB_J4)) | (loginOfConnection(connection).j4 ? unsigned(JOB_J4) : 0u);
-    job.flags2 = asked.flags2;
+    job.flags2 = asked.flags2 & ~flags2_of_server;
     return job;
 }
 
@@ -119,9 +122,11 @@ int submitFile(KXRPC& peer, FORM form, unsigned& id)
     if (!mayUse(peer, {asked.pagesetup_key, asked.media_key, asked.jobticket_key}))
         return refuse(peer, "Nobody who may use the pagesetup is logged in");
 
+    if (asked.copies > unsigned{most_copies}) return refuse(peer, "A job has too many copies");
+
     const std::string path = GetScratchFile(KXGetVariables()->spool_dir + "/submit", ".spl");
     if (path.empty()) return refuse(peer);
-    KXJOB job = jobAskedFor(asked, peer.attached_id, file, path, owner);
+    KXJOB job = jobAskedFor(asked, peer, file, path, owner);
     const bool has_ticket = fixJobTicket(job) == 0;
     if (!has_ticket || KXJobAddToQueue(job)) {
         std::error_code ignored;
@@ -134,14 +139,16 @@ int submitFile(KXRPC& peer, FORM form, unsigned& id)
     peer.WriteRPC(RPC_OK);
     std::error_code error;
     std::uintmax_t size = 0;
-    if (peer.WriteFlush() == 0 && peer.GetFile(path) == 0) size = fs::file_size(path, error);
+    const bool has_login = loginOfConnection(peer.attached_id).uid >= 0;
+    KXARRIVAL arrival(has_login ? std::string() : peer.peer().address);
+    if (peer.WriteFlush() == 0 && peer.GetFile(path, &arrival) == 0) size = fs::file_size(path, error);
     else error = std::make_error_code(std::errc::io_error);
     const auto arrived = [&](KXJOB& queued) {
         queued.size = size;
         queued.input_pages.at(0).received_files.at(0).size = size;
         queued.receive_time = std::time(nullptr) - start;
     };
-    if (!error && KXJobUpdate(id, arrived) == 0) return KXJobPushNextQueue(id);
+    if (!error && KXJobUpdate(id, arrived) == 0 && arrival.moveOn(id)) return 0;
     KXJobRemove(id);
     return -1;
 }

@@ -241,8 +241,8 @@ bool DROPFOLDER::take(const HELDPATH& top, const std::string& name, const TRACKE
     const fs::path path = fs::path(parent.path()) / fs::path(name).filename();
     const UniqueFd opened = openRested(path, name, file, now);
     if (!opened) return false;
-    if (KXLargestDocumentFrom(taker_.source) == 0) {
-        refuse("", failed_documents_take_too_much);
+    if (!KXMayTakeFromFolder(taker_.source)) {
+        refuse("", "Too many of its files have failed. The next ones are taken slowly");
         return false;
     }
     refusals_.erase("");

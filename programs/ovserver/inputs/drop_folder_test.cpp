@@ -1,7 +1,6 @@
 #include "programs/ovserver/inputs/drop_folder.h"
 
 #include "kxlib/files/files.h"
-#include "kxlib/net/budget.h"
 #include "tests/support/render_fixture.h"
 
 #include <cerrno>
@@ -224,17 +223,31 @@ TEST_F(DropFolderPasses, areRepeatedWhenTheFolderCannotBeListed)
 
 TEST_F(DropFolderPasses, keepTheirFilesWhileTooManyHaveFailed)
 {
+    const auto fail = [](unsigned first, const char* sender) {
+        for (unsigned id = first; id < first + 200; ++id)
+            KXJobAddToQueue({.id = id,
+                             .status = JOBSTATUS_FAILED,
+                             .queue = QUEUE_IMAGE,
+                             .submit_time = std::time(nullptr) + 60,
+                             .source = "Posters DropFolder",
+                             .sender = sender});
+    };
+    fail(2'000'001, "192.0.2.1");
+    drop("banner.pdf");
+    takenAt(0s);
+    EXPECT_EQ(takenAt(10s), "banner;") << "a stranger may call himself what he likes";
     drop("poster.pdf");
     drop("flag.pdf");
-    for (unsigned id = 1'000'001; id <= 1'000'200; ++id)
-        KXJobAddToQueue({.id = id, .status = JOBSTATUS_FAILED, .queue = QUEUE_IMAGE, .source = "Posters DropFolder"});
+    fail(1'000'001, "");
     takenAt(0s);
     EXPECT_EQ(takenAt(10s), "");
-    EXPECT_EQ(lastError(), folder.string() + "/ isn't printed yet: " + failed_documents_take_too_much);
+    EXPECT_EQ(lastError(),
+              folder.string() +
+                  "/ isn't printed yet: Too many of its files have failed. The next ones are taken slowly");
     KXLOG(LOG_LEVEL_ERROR, "later");
     EXPECT_EQ(takenAt(20s), "");
     EXPECT_EQ(lastError(), "later") << "the reason is named once";
-    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_IMAGE).size(), 200u);
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_IMAGE).size(), 400u);
     KXJobCancel(1'000'001);
     EXPECT_EQ(takenAt(30s), "flag;poster;");
 }

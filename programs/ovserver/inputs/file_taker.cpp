@@ -89,7 +89,7 @@ std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const 
     const std::string spool_path =
         GetScratchFile(KXGetVariables()->spool_dir + "/drop/file", spoolEndingFor(name, ".drp"));
     if (spool_path.empty() || ::fstat(opened.get(), &now) != 0) return "Cannot write to the spool directory";
-    KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename()), source, spool_path,
+    KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename()), {source}, spool_path,
                                 static_cast<std::uint64_t>(now.st_size));
     const unsigned id = job.id;
     const KXSTEPLOG log(id);

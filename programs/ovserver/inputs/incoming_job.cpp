@@ -2,13 +2,10 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
-#include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
-#include "kxlib/net/budget.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
-#include "kxlib/system/start.h"
 #include "programs/ovserver/inputs/filename_options.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "shared/render/job/process.h"
@@ -19,45 +16,36 @@
 #include <cctype>
 #include <filesystem>
 
-KXJOB makeIncomingJob(const std::string& name, const std::string& source, const std::string& spool_path,
-                      std::uint64_t size, KXKEY_ELEMENT pagesetup, const OWNERSHIP& owner)
+KXJOB makeIncomingJob(const std::string& name, const JOBORIGIN& from, const std::string& spool_path, std::uint64_t size,
+                      KXKEY_ELEMENT pagesetup, const OWNERSHIP& owner)
 {
     KXJOB job;
     job.ownership = owner;
     job.name = name;
     job.id = AllocateJobNo();
-    job.source = source;
+    job.source = from.source;
+    job.sender = from.sender;
+    job.user = from.user;
     job.size = size;
     job.pagesetup_key = pagesetup;
     job.input_pages.emplace_back().received_files.push_back({.path = spool_path, .size = size});
     return job;
 }
 
-KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::string& source,
+KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const JOBORIGIN& from,
                       const std::string& spool_path, std::uint64_t size)
 {
     if (input.key == ASSETDROP_KEY) {
-        KXJOB job = makeIncomingJob(name, source, spool_path, size, {}, createOwnershipUsingSystemSettings());
+        KXJOB job = makeIncomingJob(name, from, spool_path, size, {}, createOwnershipUsingSystemSettings());
         job.flags |= JOB_DELETE_INPUT_FILES;
         job.flags2 |= JOB2_WITHOUT_LOGIN;
         return job;
     }
-    KXJOB job = makeIncomingJob(name, source, spool_path, size, input.key, createOwnershipUsingDBId(input.item_id));
+    KXJOB job = makeIncomingJob(name, from, spool_path, size, input.key, createOwnershipUsingDBId(input.item_id));
     job.flags |= KXGetJobFlagsForPagesetup(input.key) | (isJ4DBFile(input.item_id) ? unsigned(JOB_J4) : 0u);
     job.flags2 |= KXGetJobFlags2ForPagesetup(input.key) | JOB2_WITHOUT_LOGIN;
     job.copies = KXGetCopiesForPagesetup(input.key);
     return job;
-}
-
-bool mayTakePiece(const std::string& address, std::uint64_t size, std::size_t piece, std::uint64_t most)
-{
-    if (size + piece > most) {
-        KXLOG(LOG_LEVEL_ERROR, "A document from %s is refused. %s", address.c_str(), failed_documents_take_too_much);
-        return false;
-    }
-    if (KXRoomToReceive(KXGetVariables()->spool_dir, piece)) return true;
-    KXLOG(LOG_LEVEL_ERROR, "No room on the disk for a document from %s", address.c_str());
-    return false;
 }
 
 std::string nameOfDocument(const std::string& spool_path, const std::string& source)

@@ -10,20 +10,26 @@ struct KXINPUT;
 
 constexpr int most_copies = 999;  // of a job
 
+// Who or what has brought a document, for KXJOB.
+struct JOBORIGIN {
+    std::string source;       // for people to read
+    std::string sender = {};  // the address of the connection; empty: there is none
+    std::string user = {};
+};
+
+// What only the server says of a job; a sender's flags2 never have these.
+constexpr unsigned flags2_of_server = JOB2_AUTOMATIC_CHECK | JOB2_WITHOUT_LOGIN;
+
 // A job as it enters the spool queue: active, with a new id and one received file. The caller adds copies, keys and
-// flags, calls KXJobAddToQueue, takes the data in and calls KXJobPushNextQueue. size: of the whole file. Where it isn't
+// flags, calls KXJobAddToQueue, takes the data in and calls KXARRIVAL::moveOn. size: of the whole file. Where it isn't
 // known before the data: 0, and the caller sets it (job and PAGEFILE) when all has arrived.
-KXJOB makeIncomingJob(const std::string& name, const std::string& source, const std::string& spool_path,
-                      std::uint64_t size, KXKEY_ELEMENT pagesetup, const OWNERSHIP& owner);
+KXJOB makeIncomingJob(const std::string& name, const JOBORIGIN& from, const std::string& spool_path, std::uint64_t size,
+                      KXKEY_ELEMENT pagesetup, const OWNERSHIP& owner);
 
 // The same for a published input, with the owner, flags and copies of its page set-up or pool; the asset drop's jobs
 // are assets.
-KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const std::string& source,
+KXJOB makeIncomingJob(const KXINPUT& input, const std::string& name, const JOBORIGIN& from,
                       const std::string& spool_path, std::uint64_t size);
-
-// For the next piece of a document that has so many bytes already and comes from that address without a login. `most`
-// is what its sender may send. False after logging: it is refused.
-bool mayTakePiece(const std::string& address, std::uint64_t size, std::size_t piece, std::uint64_t most);
 
 inline constexpr const char* name_of_arriving_job = "Incoming.. no name yet";
 // For a document that came without a name: what it calls itself in its first lines, else where it comes from.

@@ -58,13 +58,12 @@ void appendIPPJobGroup(IPPREPLY& reply, const IPPREQUEST& request)
 }
 
 // The rest of the body goes into the file. Its size; empty after logging.
-std::optional<std::uint64_t> spoolDocument(IPPCONNECTION& connection, const std::string& source, KXFILE file)
+std::optional<std::uint64_t> spoolDocument(IPPCONNECTION& connection, KXARRIVAL& arrival, KXFILE file)
 {
-    const std::uint64_t most = KXLargestDocumentFrom(source);
     std::array<char, 1 << 16> block;
     std::uint64_t size = 0;
     while (const std::size_t got = connection.read(block.data(), block.size())) {
-        if (!mayTakePiece(connection.peer().address, size, got, most)) return std::nullopt;
+        if (!arrival.take(got)) return std::nullopt;
         if (std::fwrite(block.data(), 1, got, file.get()) != got) break;
         size += got;
     }
@@ -89,13 +88,14 @@ int submit_ipp_data_as_job(IPPCONNECTION& connection, const IPPREQUEST& request,
     };
     const std::string host = KXPeerHostName(connection.peer());
     const std::string source = request.user_name.empty() ? host : request.user_name + " on " + host;
-    const std::optional<std::uint64_t> size = spoolDocument(connection, source, std::move(file));
+    KXARRIVAL arrival(connection.peer().address);
+    const std::optional<std::uint64_t> size = spoolDocument(connection, arrival, std::move(file));
     if (!size) return withoutJob(-1);
     if (*size == 0) return withoutJob(static_cast<int>(AllocateJobNo()));
 
     const std::string name =
         request.job_name.empty() ? nameOfDocument(path, source) : StripTrailingFileExtensions(request.job_name);
-    KXJOB job = makeIncomingJob(input, name, source, path, *size);
+    KXJOB job = makeIncomingJob(input, name, {source, connection.peer().address, request.user_name}, path, *size);
     const unsigned id = job.id;
     const KXLOGJOB logging(id);
     job.receive_time = std::time(nullptr) - start;
@@ -105,7 +105,7 @@ int submit_ipp_data_as_job(IPPCONNECTION& connection, const IPPREQUEST& request,
         KXLOG(LOG_LEVEL_ERROR, "Failed to add job to queue");
         return withoutJob(-1);
     }
-    return KXMoveDocumentOn(id) ? static_cast<int>(id) : -1;
+    return arrival.moveOn(id) ? static_cast<int>(id) : -1;
 }
 
 IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const KXINPUT* input)
@@ -130,8 +130,11 @@ IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const 
 bool IPP_ProcessRequest(IPPCONNECTION& connection, std::shared_ptr<const KXINPUT> input)
 {
     IPPREQUEST request;
-    if (!readIPPRequest(request, [&](void* to, std::size_t size) { return connection.readAll(to, size); }))
-        return false;
+    {
+        const auto attributes = connection.arrivingRequest();
+        if (!readIPPRequest(request, [&](void* to, std::size_t size) { return connection.readAll(to, size); }))
+            return false;
+    }
     if (request.printer_uri.empty() && !request.job_uri.empty()) {
         request.printer_uri = request.job_uri;
         request.job_id = cutJobNumber(request.printer_uri);

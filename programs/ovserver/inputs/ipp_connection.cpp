@@ -52,6 +52,7 @@ bool IPPCONNECTION::readFields(IPPHEAD& head)
 
 std::optional<IPPHEAD> IPPCONNECTION::nextRequest()
 {
+    const auto request = arrivingRequest();
     for (std::string text; line(text, idle_client_time);) {
         if (text.empty()) continue;
         char method[64] = {}, path[1024] = {}, version[64] = {};

@@ -24,6 +24,7 @@ public:
     std::optional<IPPHEAD> nextRequest();
 
     // The body of that request.
+    KXCONNECTION::ARRIVINGREQUEST arrivingRequest() { return KXCONNECTION::ARRIVINGREQUEST(connection_); }
     std::size_t read(void* to, std::size_t size);  // up to so many bytes; 0: the end, or broken()
     bool readAll(void* to, std::size_t size);
     bool skipBody();  // false: broken()

@@ -39,11 +39,11 @@ BEGINNING beginningOf(std::string_view data)
 }
 
 // All of the data; 0: the client has closed the connection. Negative: there is no document, or it was interrupted.
-int receive(KXCONNECTION& connection, KXFILE& file, const KXJOB& job, std::uint64_t& size, const ABORTFLAG& abort)
+int receive(KXCONNECTION& connection, KXARRIVAL& arrival, KXFILE& file, const KXJOB& job, std::uint64_t& size,
+            const ABORTFLAG& abort)
 {
     constexpr std::uint64_t bytes_between_news = 800000;
     std::array<char, 1 << 16> block;
-    const std::uint64_t most = KXLargestDocumentFrom(job.source);
     std::uint64_t told = 0;
     std::size_t held = 0;  // the first bytes, while they may become a request
     for (;;) {
@@ -62,7 +62,7 @@ int receive(KXCONNECTION& connection, KXFILE& file, const KXJOB& job, std::uint6
             held = beginning == NOT_KNOWN_YET && got > 0 ? data.size() : 0;
             if (held > 0) continue;
         }
-        if (!mayTakePiece(connection.peer().address, size, data.size(), most)) return KX_FAILED;
+        if (!arrival.take(data.size())) return KX_FAILED;
         // the close tells of it
         if (std::fwrite(data.data(), 1, data.size(), file.get()) != data.size()) return KX_FAILED;
         size += data.size();
@@ -81,7 +81,8 @@ bool takeDocument(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLA
         KXLOG(LOG_LEVEL_ERROR, "Cannot open scratch file");
         return false;
     }
-    KXJOB job = makeIncomingJob(input, name_of_arriving_job, KXPeerHostName(connection.peer()), path, 0);
+    const JOBORIGIN from{KXPeerHostName(connection.peer()), connection.peer().address};
+    KXJOB job = makeIncomingJob(input, name_of_arriving_job, from, path, 0);
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
     bool queued = fixJobTicket(job) == 0;
@@ -94,7 +95,8 @@ bool takeDocument(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLA
         return false;
     }
     std::uint64_t size = 0;
-    const int result = receive(connection, file, job, size, abort);
+    KXARRIVAL arrival(connection.peer().address);
+    const int result = receive(connection, arrival, file, job, size, abort);
     // the next start tells that its data is incomplete
     if (result == KX_ABORTED && server_shutting_down) return true;
     const bool written = KX_fclose(file) == 0;
@@ -109,7 +111,7 @@ bool takeDocument(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLA
         received.size = received.input_pages[0].received_files[0].size = size;
         received.receive_time = std::time(nullptr) - start;
     });
-    return KXMoveDocumentOn(job.id);
+    return arrival.moveOn(job.id);
 }
 
 void TcpipPortInputProcessRequest(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLAG& abort)

@@ -76,6 +76,7 @@ KXJOB joinedJob(const JOINEDJOB& joined)
     job.jobticket_key = first.jobticket_key;
     job.jobticket = first.jobticket;
     job.source = first.source;
+    job.user = first.user;
     job.copies = 1;
     job.flags = first.flags & JOB_J4;
     return job;

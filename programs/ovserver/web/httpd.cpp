@@ -48,8 +48,8 @@ std::size_t endOfRequest(std::string_view text)
     return text.npos;
 }
 
-// The next request, up to its empty line. One that is too long, or hasn't ended 10 seconds after its first byte, is
-// taken as it is. Empty: the connection is closed, idle for too long or stopped.
+// The next request, up to its empty line. One that is too long, or hasn't ended 10 seconds after its first byte, lacks
+// that. Empty: the connection is closed, idle for too long or stopped.
 std::string receiveRequest(KXCONNECTION& connection, std::string& buffer, const ABORTFLAG& abort)
 {
     using CLOCK = std::chrono::steady_clock;
@@ -108,15 +108,18 @@ void HttpdPortProcessRequest(const std::shared_ptr<KXCONNECTION>& connection, co
 {
     for (std::string buffer, text; !(text = receiveRequest(*connection, buffer, abort)).empty();) {
         const std::optional<HttpRequest> request = readHttpRequest(text);
-        // What follows may be the body of that request, or its rest, and would be read as another one.
-        const bool last = !request || text.size() >= longest_request;
+        // The rest of its head may name another host, and would be read as a request.
+        if (request && endOfRequest(text) == text.npos) {
+            sendAnswer(*connection, httpErrorPage("400 Bad Request", "page", request->path), abort);
+            return connection->discardRest(abort);
+        }
         if (request && request->host && !isAddressedToUs(*request->host, *connection)) {
             sendAnswer(*connection, httpErrorPage("421 Misdirected Request", "page", request->path), abort);
             return connection->discardRest(abort);
         }
         if (!request) std::puts("failed to decode request");
         if (request && !sendAnswer(*connection, answerWithinLimits(*request, *connection), abort)) return;
-        if (last) return connection->discardRest(abort);
+        if (!request) return connection->discardRest(abort);  // what follows may be its body
         connection->letGo();
     }
 }
