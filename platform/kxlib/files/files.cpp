@@ -62,7 +62,8 @@ private:
         if (first < 1 || first > highest - amount) first = 1;
         // One write of a fixed length: a kill leaves the old number or the new one.
         std::snprintf(text, sizeof text, "%010lu\n", first + amount);
-        const bool written = ::pwrite(file.get(), text, 11, 0) == 11;
+        // After a power cut, too, the next number must be above those that stored jobs have.
+        const bool written = ::pwrite(file.get(), text, 11, 0) == 11 && ::fdatasync(file.get()) == 0;
         if (!written) KXLOG(LOG_LEVEL_ERROR, "Cannot write sequence file %s: %s", path_, std::strerror(errno));
         next_ = static_cast<unsigned>(first);
         end_ = next_ + amount;

@@ -5,6 +5,7 @@
 #include "kxlib/log/step.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/image_again.h"
+#include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/sqlite.h"
@@ -51,12 +52,13 @@ protected:
         KXShutdownJobQueue();
         ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     }
-    static void restartAfterCrash()  // which leaves the file that an orderly stop removes
-    {
+    static void restartAfterCrash(const std::function<void()>& meanwhile = [] {})
+    {  // which leaves the file that an orderly stop removes
         const std::string left = KXGetVariables()->database_path + ".jobs.interrupted";
         fs::rename(left, "kept");
         KXShutdownJobQueue();
         fs::rename("kept", left);
+        meanwhile();
         ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     }
     static bool take(unsigned id) { return KXJobTake(*KXJobFindByJobIDReadonly(id), unused) != nullptr; }
@@ -558,6 +560,39 @@ TEST_F(Jobs, whatArrivedAtAKillGoesThoughNoJobWasInWork)
     EXPECT_TRUE(fs::exists("spool/spool_1.ipp")) << "after an orderly stop nothing is searched";
     restartAfterCrash();
     EXPECT_FALSE(fs::exists("spool/spool_1.ipp"));
+}
+
+TEST_F(Jobs, documentsThatNobodyHasPrintedOutliveTheirQueue)
+{
+    const struct {
+        const char* path;
+        std::function<void(unsigned id)> before;
+        bool stays;
+    } cases[] = {
+        {"spool/accepted_1.pdf", [](unsigned id) { KXJobPushNextQueue(id); }, true},
+        {"spool/ripjob_2.job/out/fetched.ps", [](unsigned id) { KXJobPushNextQueue(id); }, true},
+        {"spool/arriving_3.tcp", [](unsigned) {}, false},
+        {"spool/printed_4.pdf",
+         [](unsigned id) {
+             KXJobPushNextQueue(id), KXJobsChange({{id, QUEUE_DONE}});
+         },
+         false},
+    };
+    unsigned id = 0;
+    for (const auto& c : cases) {
+        KXJOB job = withFile(jobIn(QUEUE_SPOOL, ++id, JOBSTATUS_ACTIVE), file(c.path), 7);
+        if (fs::path(c.path).filename() == "fetched.ps") job.inputfilter_key = KXKEY_ELEMENT{1, 1};
+        KXJobAddToQueue(job);
+        c.before(id);
+    }
+    restartAfterCrash([] { fs::remove(KXGetVariables()->database_path + ".jobs"); });
+    std::set<std::string> held;
+    for (const auto& job : KXJobGetGenericQueue(QUEUE_AUTODETECT))
+        if (job->status == JOBSTATUS_HELD && !job->waits_for.empty()) held.insert(receivedFile(*job).path);
+    for (const auto& c : cases) {
+        EXPECT_EQ(fs::exists(c.path), c.stays) << c.path;
+        EXPECT_EQ(held.contains(c.path), c.stays) << c.path;
+    }
 }
 
 TEST_F(Jobs, aPageThatFindsNoRoomIsTriedAloneBeforeItFails)

@@ -83,7 +83,9 @@ struct NEWS {
     };
     std::vector<JOB> jobs;
     std::set<std::pair<KXQUEUE, int>> lists;
-    bool wake = false;  // those who wait for jobs
+    bool wake = false;                 // those who wait for jobs
+    std::vector<std::string> printed;  // documents of which no job is left to be printed
+    bool must_last = false;            // it must outlive a power cut
 };
 
 using CHANGES = std::map<unsigned, JOBCHANGE>;  // by job
@@ -94,10 +96,11 @@ struct LISTS {  // what memory holds from a start to a stop
     std::set<unsigned> failed;
     std::map<std::pair<KXQUEUE, int>, std::uint64_t> last_turns;  // of each list, by the number of the turn
     std::uint64_t turns = 0;
-    std::unordered_map<std::string, unsigned> received;  // how many jobs name the file
-    std::set<PAGEAGE> to_print;                          // pages on their way to a printer
-    CHANGES unwritten;                                   // on a full disk
-    std::map<unsigned, std::int64_t> suspects;           // jobs that may be what ends the daemon, until they move on
+    std::unordered_map<std::string, unsigned> received;   // how many jobs name the file,
+    std::unordered_map<std::string, unsigned> unprinted;  // and how many of them aren't finished
+    std::set<PAGEAGE> to_print;                           // pages on their way to a printer
+    CHANGES unwritten;                                    // on a full disk
+    std::map<unsigned, std::int64_t> suspects;            // jobs that may be what ends the daemon, until they move on
     std::unordered_set<unsigned> cancelled_documents;
     std::set<unsigned> ending;  // cancelled jobs that nobody works on any more
     std::array<bool, QUEUE_ASSET + 1> stopped{};

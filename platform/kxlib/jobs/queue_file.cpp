@@ -10,7 +10,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 #include <ctime>
 #include <fcntl.h>
 #include <filesystem>
@@ -83,6 +85,10 @@ struct QUEUEFILE::STATE {
     std::mutex moving;
     SQLCONNECTION mover;         // moves the write-ahead log into the file, which waits for the disk
     std::atomic<int> pages = 0;  // in the log
+
+    std::mutex syncing;
+    std::atomic<std::uint64_t> writes = 0;
+    std::uint64_t synced_writes = 0;
 
     bool failing = false;  // said already
 
@@ -287,7 +293,25 @@ bool QUEUEFILE::write(const std::map<unsigned, JOBCHANGE>& changes, bool must_no
     if (result != SQLITE_OK && !state_->failing)
         KXLOG(LOG_LEVEL_ERROR, "Cannot write job queue %s: %s", state_->path.c_str(), sqlite3_errstr(result));
     state_->failing = result != SQLITE_OK;
+    ++state_->writes;
     return result == SQLITE_OK;
+}
+
+bool QUEUEFILE::sync()
+{
+    STATE& s = *state_;
+    const std::uint64_t wanted = s.writes;
+    const std::lock_guard lock(s.syncing);
+    if (s.synced_writes >= wanted) return true;
+    const std::uint64_t writes = s.writes;
+    // Only the log: what SQLite has moved from there into the file is synced already, also when the log is gone.
+    const UniqueFd log(::open((s.path + "-wal").c_str(), O_RDONLY | O_CLOEXEC));
+    if (log && ::fdatasync(log.get()) != 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot write job queue %s: %s", s.path.c_str(), std::strerror(errno));
+        return false;
+    }
+    s.synced_writes = writes;
+    return true;
 }
 
 std::shared_ptr<KXJOB> QUEUEFILE::read(unsigned id)

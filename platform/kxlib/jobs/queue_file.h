@@ -39,6 +39,9 @@ public:
     // must not fail may use the space kept in reserve, and while that is gone no other is written.
     bool write(const std::map<unsigned, JOBCHANGE>& changes, bool must_not_fail);
     void renewReserve();  // when there is room for it again; like a write
+    // What was written so far outlives a power cut, too, and not only a kill. Any thread, also beside a write; those
+    // who come at the same time share the wait for the disk. False after logging.
+    bool sync();
 
     // Any thread, also beside a write.
     std::shared_ptr<KXJOB> read(unsigned id);  // null: gone or damaged

@@ -1,8 +1,10 @@
+#include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/queue.h"
 #include "kxlib/log/log.h"
 #include "kxlib/log/step.h"
+#include "kxlib/store/settings.h"
 #include "kxlib/system/start.h"
 
 #include <algorithm>
@@ -142,10 +144,35 @@ private:
     bool complete_ = true;  // else any file may have a job
 };
 
+// These were accepted, but the queue has lost their jobs. What they were to be printed with isn't known any more.
+void queueLostDocuments(const std::vector<std::string>& documents)
+{
+    CHANGES lost;
+    for (const std::string& path : documents) {
+        std::error_code error;
+        const std::uintmax_t size = std::filesystem::file_size(path, error);
+        KXJOB job{.ownership = createOwnershipUsingSystemSettings(),
+                  .name = std::filesystem::path(path).stem(),
+                  .id = AllocateJobNo(),
+                  .status = JOBSTATUS_HELD,
+                  .queue = QUEUE_AUTODETECT,
+                  .size = size,
+                  .source = path,
+                  .input_pages = {{.received_files = {{.path = path, .size = size}}}}};
+        job.waits_for = "the queue had lost this document: move it to a page set-up to print it, or cancel it";
+        KXLOG(LOG_LEVEL_WARNING, "No job was left for the document %s, which hasn't been printed. Job %u holds it",
+              path.c_str(), job.id);
+        const unsigned id = job.id;
+        lost[id] = entering(std::move(job), false);
+    }
+    if (!lost.empty()) commit(std::move(lost));
+}
+
 }  // namespace
 
 int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
 {
+    forgetSearchForRoom();
     const std::lock_guard lock(q.changing);
     std::vector<JOBROW> rows;
     if (q.open || q.file.open(KXGetVariables()->database_path + ".jobs", rows) != 0) return -1;
@@ -159,15 +186,14 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
         }
     }
     q.open = true;
-    forgetSearchForRoom();
     std::error_code error;
     const bool was_killed = std::filesystem::exists(interruptionsFile(), error);
     const bool in_work = resume(rows) || was_killed;
     std::optional<FILENAMES> names;
-    removeLeftovers(in_work, [&](const std::string& name) {
+    queueLostDocuments(removeLeftovers(in_work, [&](const std::string& name) {
         if (!names) names = in_work ? FILENAMES::ofAllFiles() : FILENAMES::ofReceivedFiles();
         return names->contains(name);
-    });
+    }));
     const std::lock_guard inner(q.mutex);
     q.callbacks = std::make_shared<const KXJOBCALLBACKS>(std::move(callbacks));
     return 0;

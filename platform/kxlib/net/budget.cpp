@@ -121,8 +121,9 @@ bool KXMoveDocumentOn(unsigned job_id)
         KXJobRemove(job_id);
         return false;
     }
-    KXJobPushNextQueue(job_id);
-    return true;
+    if (KXJobPushNextQueue(job_id) == 0 || !KXJobFindByJobIDReadonly(job_id)) return true;
+    KXJobRemove(job_id);
+    return false;
 }
 
 bool mayMailOfStrangersJob()

@@ -141,7 +141,7 @@ int submitFile(KXRPC& peer, FORM form, unsigned& id)
         queued.input_pages.at(0).received_files.at(0).size = size;
         queued.receive_time = std::time(nullptr) - start;
     };
-    if (!error && KXJobUpdate(id, arrived) == 0) return KXJobPushNextQueue(id);
+    if (!error && KXJobUpdate(id, arrived) == 0 && KXJobPushNextQueue(id) == 0) return 0;
     KXJobRemove(id);
     return -1;
 }
