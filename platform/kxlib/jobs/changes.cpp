@@ -159,6 +159,7 @@ JOBCHANGE jobqueue::changeOf(const KXJOB& job, KXQUEUE to, const KXJOBEDIT& edit
         row.position = placeFor(job.id, goesInFront(record ? *record : job, to));
         if (row.status == JOBSTATUS_ACTIVE || isFinished(to)) row.status = JOBSTATUS_WAITING;
         if (isFinished(to) && row.done == 0) row.done = std::time(nullptr);
+        if (isFinished(to)) row.cancelled.reset();
     }
     if (record) change.record = ownRecord(std::move(*record), row);
     return change;

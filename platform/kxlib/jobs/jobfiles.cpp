@@ -275,9 +275,8 @@ bool keepReceived(const KXJOB& job)
 void markAsPrinted(const std::string& document)
 {
     struct stat file;
-    const std::string path = inside(document);
-    if (!path.empty() && ::stat(path.c_str(), &file) == 0 && !(file.st_mode & may_write))
-        ::chmod(path.c_str(), (file.st_mode | S_IWUSR) & 07777);
+    if (::stat(document.c_str(), &file) == 0 && !(file.st_mode & may_write) && !inside(document).empty())
+        ::chmod(document.c_str(), (file.st_mode | S_IWUSR) & 07777);
 }
 
 std::vector<std::string> removeLeftovers(bool of_work, const std::function<bool(const std::string& name)>& named)

@@ -342,6 +342,19 @@ TEST_F(Jobs, cancelledOnesEndAsSoonAsNobodyWorksOnThem)
     EXPECT_EQ(KXJobCancel(1), -1);
 }
 
+TEST_F(Jobs, aCancelCountsAlsoWhenTheDaemonIsKilledBeforeTheWorkerLetsGo)
+{
+    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_PRINT}) {
+        KXJobAddToQueue(jobIn(queue, queue));
+        take(queue);
+        KXJobCancel(queue);
+        KXJobUpdate(queue, [](KXJOB& job) { job.comment = "the worker goes on for a moment"; });
+    }
+    restartAfterCrash();
+    EXPECT_FALSE(KXJobFindByJobIDReadonly(QUEUE_IMAGE));
+    EXPECT_EQ(KXJobFindByJobIDReadonly(QUEUE_PRINT)->queue, QUEUE_DONE);
+}
+
 TEST_F(Jobs, aCancelEndsAPageOrItsDocument)
 {
     ABORTFLAG abort = 0;
@@ -503,6 +516,13 @@ TEST_F(Jobs, thatKeepEndingTheDaemonFail)
 {
     const auto nothing = [] {};
     const auto deliverCopy = [] { KXJobUpdate(1, [](KXJOB& job) { ++job.copies_printed; }); };
+    const auto sendForLong = [] {
+        KXJobsChange({{.id = 1, .to = QUEUE_PRINT}});
+        for (int crashes = 0; crashes < 3; ++crashes) {
+            take(1);
+            restartAfterCrash();
+        }
+    };
     const struct {
         const char* what;
         std::function<void()> after_two_crashes;
@@ -511,6 +531,7 @@ TEST_F(Jobs, thatKeepEndingTheDaemonFail)
         {"it has moved on", [] { KXJobPushNextQueue(1); }, JOBSTATUS_WAITING},
         {"a copy was delivered", deliverCopy, JOBSTATUS_WAITING},
         {"an orderly stop", [] { take(1), restart(); }, JOBSTATUS_WAITING},
+        {"it only sends its data", sendForLong, JOBSTATUS_WAITING},
         {"no progress", nothing, JOBSTATUS_FAILED},
     };
     const auto crash = [] {
@@ -816,6 +837,7 @@ TEST_F(Jobs, ofAnEarlierVersionFindTheirDocument)
         SQLCONNECTION database;
         database.open(KXGetVariables()->database_path + ".jobs");
         ASSERT_EQ(database.run("ALTER TABLE jobs DROP COLUMN document; ALTER TABLE jobs DROP COLUMN page;"
+                               "ALTER TABLE jobs DROP COLUMN cancelled;"
                                "PRAGMA user_version = 1"),
                   0);
     }

@@ -70,8 +70,7 @@ struct ENTRY {
     unsigned version = 0;                 // counts the records on disk
     std::optional<unsigned> percent;      // told since the record was written
     std::optional<std::int64_t> process_time;
-    ABORTFLAG* worker = nullptr;             // the flag of whoever works on the job
-    std::optional<KXCANCELSCOPE> cancelled;  // it ends when he lets go of it
+    ABORTFLAG* worker = nullptr;  // the flag of whoever works on the job
 };
 
 // What others hear of a change.

@@ -38,13 +38,13 @@ CREATE TABLE IF NOT EXISTS jobs (
   id INTEGER PRIMARY KEY, queue INTEGER NOT NULL, position INTEGER NOT NULL, status INTEGER NOT NULL, printer INTEGER NOT NULL,
   flags INTEGER NOT NULL, uid INTEGER NOT NULL, gid INTEGER NOT NULL, mask INTEGER NOT NULL,
   done INTEGER NOT NULL, received TEXT NOT NULL, document INTEGER NOT NULL,
-  page INTEGER NOT NULL
+  page INTEGER NOT NULL, cancelled INTEGER NOT NULL
 ) STRICT;
 CREATE TABLE IF NOT EXISTS records (id INTEGER PRIMARY KEY, record BLOB NOT NULL) STRICT;
 CREATE TABLE IF NOT EXISTS blobs (digest BLOB PRIMARY KEY, bytes BLOB NOT NULL) STRICT;
 CREATE TABLE IF NOT EXISTS uses  (digest BLOB PRIMARY KEY, uses INTEGER NOT NULL) STRICT, WITHOUT ROWID;
 PRAGMA journal_size_limit = 67108864;
-PRAGMA user_version = 2)";
+PRAGMA user_version = 3)";
 
 // Version 1 knew the pages of a document by its received file.
 constexpr const char* from_version_1 = R"(
@@ -56,6 +56,13 @@ UPDATE jobs SET document = shared.first
   FROM (SELECT received, min(id) AS first FROM jobs WHERE received <> '' GROUP BY received) AS shared
   WHERE jobs.received = shared.received;
 PRAGMA user_version = 2;
+COMMIT)";
+
+constexpr int not_cancelled = -1;
+constexpr const char* from_version_2 = R"(
+BEGIN IMMEDIATE;
+ALTER TABLE jobs ADD COLUMN cancelled INTEGER NOT NULL DEFAULT -1;
+PRAGMA user_version = 3;
 COMMIT)";
 
 using DIGESTS = std::vector<KXDIGEST>;  // sorted, each once
@@ -117,11 +124,12 @@ int QUEUEFILE::STATE::begin()
     SQLSTATEMENT version = writer.prepare("PRAGMA user_version");
     const std::int64_t stored = version.row() ? version.number(0) : 0;
     version = {};
-    if (stored > 2) {
+    if (stored > 3) {
         KXLOG(LOG_LEVEL_ERROR, "Job queue %s was written by a newer version", path.c_str());
         return SQLITE_CANTOPEN;
     }
     if (stored == 1 && (result = writer.run(from_version_1)) != SQLITE_OK) return result;
+    if ((stored == 1 || stored == 2) && (result = writer.run(from_version_2)) != SQLITE_OK) return result;
     if ((result = writer.run(schema)) != SQLITE_OK || (result = reader.open(path)) != SQLITE_OK ||
         (result = mover.open(path)) != SQLITE_OK)
         return result;
@@ -132,7 +140,7 @@ int QUEUEFILE::STATE::begin()
             return SQLITE_OK;
         },
         &pages);
-    put_job = writer.prepare("REPLACE INTO jobs VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?)");
+    put_job = writer.prepare("REPLACE INTO jobs VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?,?)");
     put_record = writer.prepare("REPLACE INTO records VALUES (?,?)");
     remove_job = writer.prepare("DELETE FROM jobs WHERE id=?");
     remove_record = writer.prepare("DELETE FROM records WHERE id=?");
@@ -152,7 +160,7 @@ int QUEUEFILE::STATE::rows(std::vector<JOBROW>& rows)
 {
     SQLSTATEMENT all = writer.prepare("SELECT * FROM jobs ORDER BY queue, position");
     int result;
-    while ((result = all.step()) == SQLITE_ROW)
+    while ((result = all.step()) == SQLITE_ROW) {
         rows.push_back({.id = static_cast<unsigned>(all.number(0)),
                         .queue = static_cast<KXQUEUE>(all.number(1)),
                         .position = all.number(2),
@@ -165,6 +173,8 @@ int QUEUEFILE::STATE::rows(std::vector<JOBROW>& rows)
                         .received = all.text(10),
                         .document = static_cast<unsigned>(all.number(11)),
                         .page = static_cast<unsigned>(all.number(12))});
+        if (all.number(13) != not_cancelled) rows.back().cancelled = static_cast<KXCANCELSCOPE>(all.number(13));
+    }
     return result;
 }
 
@@ -270,7 +280,8 @@ bool QUEUEFILE::STATE::write(unsigned id, const JOBCHANGE& change)
         if (change.record && !writeRecord(id, *change.record)) return false;
         return put_job
                    .with(id, row.queue, row.position, row.status, row.printer, row.flags, row.owner.uid, row.owner.gid,
-                         row.owner.mask, row.done, row.received, row.document, row.page)
+                         row.owner.mask, row.done, row.received, row.document, row.page,
+                         row.cancelled ? int{*row.cancelled} : not_cancelled)
                    .run() == SQLITE_DONE;
     }
     return writeUses(storedCopies(id), {}, {}) && remove_record.with(id).run() == SQLITE_DONE &&

@@ -1,7 +1,7 @@
 #pragma once
 // The job queue on disk: "<item database>.jobs".
 
-#include "kxlib/items/job.h"
+#include "kxlib/jobs/jobs.h"
 
 #include <cstdint>
 #include <functional>
@@ -20,8 +20,9 @@ struct JOBROW {  // what lists, the scheduler and removal need; holds over the j
     unsigned flags = 0;
     OWNERSHIP owner;
     std::int64_t done = 0;
-    std::string received;             // the first received file; jobs that share it share all
-    unsigned document = 0, page = 0;  // as in the record
+    std::string received;                    // the first received file; jobs that share it share all
+    unsigned document = 0, page = 0;         // as in the record
+    std::optional<KXCANCELSCOPE> cancelled;  // it ends when its worker lets go of it
 };
 struct JOBCHANGE {
     std::optional<JOBROW> row;            // none: the job goes

@@ -4,6 +4,8 @@
 #include "kxlib/jobs/queue.h"
 #include "kxlib/log/log.h"
 #include "kxlib/log/step.h"
+#include "kxlib/output/driverobject.h"
+#include "kxlib/plugins/plugin_info.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/system/start.h"
 
@@ -56,13 +58,22 @@ void fail(const KXJOB& job, const std::string& why)
     commit({{job.id, changeOf(job, {}, failed)}});
 }
 
+// That takes hours at times, so a stop of any kind often finds such a job.
+bool onlySendsData(const KXJOB& job)
+{
+    const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByDllname(job.driver_file_name);
+    return job.queue == QUEUE_PRINT && !(driver && driver->flags & OUTPUTDRIVER_DELIVERS_PRINT);
+}
+
 // After three crashes in a row an active job may be what ends the daemon. It fails and is taken out. When there are
 // several, they are first tried one at a time.
 void failSuspects(CHANGES& active)
 {
     constexpr unsigned most_starts = 3;
     std::vector<ACTIVEJOB> jobs;
-    for (const auto& [id, change] : active) jobs.push_back({id, change.row->position, recordOf(id)->copies_printed});
+    for (const auto& [id, change] : active)
+        if (const auto job = recordOf(id); !onlySendsData(*job))
+            jobs.push_back({id, change.row->position, job->copies_printed});
     std::map<ACTIVEJOB, unsigned> suspects = countInterruptions(jobs);
     std::erase_if(suspects, [](const auto& entry) { return entry.second < most_starts; });
     for (const auto& [found, starts] : suspects) {
@@ -100,11 +111,13 @@ bool resume(const std::vector<JOBROW>& rows)
         // what a source has is fetched again
         if (arriving && !arriving->inputfilter_key.isSet()) resumeReceiving(*arriving);
         else if (row.status == JOBSTATUS_ACTIVE) again[row.id].row = row;
+        if (row.cancelled) q.ending.insert(row.id);
     }
     const bool interrupted = !again.empty();
     failSuspects(again);
     for (auto& [id, change] : again) change.row->status = JOBSTATUS_WAITING;
     if (!again.empty()) commit(std::move(again));
+    endCancelledJobs();
     return interrupted;
 }
 
