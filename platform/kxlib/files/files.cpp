@@ -213,7 +213,8 @@ std::int64_t GetFreeDiskSpace(const std::string& path)
 {
     struct statvfs info;
     if (::statvfs(path.c_str(), &info) != 0) return 0;
-    const bool takes_files = !(info.f_flag & ST_RDONLY) && (info.f_files == 0 || info.f_favail > 0);
+    constexpr fsfilcnt_t files_of_a_page = 100;  // more than a step makes, with those of its programs
+    const bool takes_files = !(info.f_flag & ST_RDONLY) && (info.f_files == 0 || info.f_favail > files_of_a_page);
     return takes_files ? static_cast<std::int64_t>(info.f_bavail * info.f_frsize) : 0;
 }
 
@@ -269,6 +270,7 @@ int KX_CopyFile(const std::string& source, const std::string& destination)
     }
     if (copied == 0 && ::close(to.release()) == 0 && std::rename(beside.c_str(), destination.c_str()) == 0) return 0;
     const int reason = errno;
+    KXNoteWriteError(reason);
     ::unlink(beside.c_str());
     errno = reason;  // for the caller, too
     KXLOG(LOG_LEVEL_ERROR, "Cannot copy %s to %s: %s", source.c_str(), destination.c_str(), std::strerror(errno));

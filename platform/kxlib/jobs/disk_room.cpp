@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstring>
 #include <ctime>
 #include <fcntl.h>
 #include <map>
@@ -40,7 +41,11 @@ void warnOfFullDisk(const std::string& directory)
     const std::time_t now = std::time(nullptr);
     if (now - warned < pause) return;
     warned = now;
-    KXLOG(LOG_LEVEL_WARNING, "The disk of %s is full, jobs wait for room", directory.c_str());
+    if (canBeChanged(directory))
+        KXLOG(LOG_LEVEL_WARNING, "The disk of %s is full, jobs wait for room", directory.c_str());
+    else
+        KXLOG(LOG_LEVEL_WARNING, "Cannot write to %s: %s. Jobs wait until that is possible", directory.c_str(),
+              std::strerror(errno));
 }
 
 // Where pages are written, and where Ghostscript keeps what it has read of them.

@@ -86,8 +86,10 @@ std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const 
                             std::chrono::seconds receive_time)
 {
     struct stat now;
-    const std::string spool_path =
-        GetScratchFile(KXGetVariables()->spool_dir + "/drop/file", spoolEndingFor(name, ".drp"));
+    const std::string& spool = KXGetVariables()->spool_dir;
+    if (::access(spool.c_str(), W_OK) != 0 && errno != ENOENT)
+        return std::string("Cannot write to the spool directory: ") + std::strerror(errno);
+    const std::string spool_path = GetScratchFile(spool + "/drop/file", spoolEndingFor(name, ".drp"));
     if (spool_path.empty() || ::fstat(opened.get(), &now) != 0) return "Cannot write to the spool directory";
     KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename()), source, spool_path,
                                 static_cast<std::uint64_t>(now.st_size));
