@@ -6,6 +6,7 @@
 #include "tests/support/ipp.h"
 #include "tests/support/scripted_printer.h"
 
+#include <algorithm>
 #include <array>
 #include <csignal>
 #include <cstring>

@@ -3,6 +3,7 @@
 
 #include "programs/kxclient/connection.h"
 
+#include <algorithm>
 #include <functional>
 #include <span>
 #include <string>

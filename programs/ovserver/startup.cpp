@@ -16,6 +16,7 @@
 #include "programs/ovserver/inputs/ipp.h"
 #include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/output/output.h"
+#include "programs/ovserver/output/render_again.h"
 #include "programs/ovserver/polling/polling.h"
 #include "programs/ovserver/queues/queues.h"
 #include "programs/ovserver/reactions.h"
@@ -70,7 +71,6 @@ int startQt()
 
 int openDatabase()
 {
-    KXUseReserveToStart();
     if (!safemode) backupfs_setEnabled(true);
     if (InitialiseDatabase(false, KXDB_OWNER,
                            {CmdBroadcastDBItemAdded, CmdBroadcastDBItemChanged, CmdBroadcastDBItemRemoved,
@@ -145,6 +145,7 @@ int startJobQueue()
 {
     if (KXInitialiseJobQueue({CmdBroadcastQueueChanged, CmdBroadcastKXJobChanged, CmdBroadcastJobsChanged}) != 0)
         return -1;
+    makeLostPagesAgain();
     KXJobMakeRoom(static_cast<std::uint64_t>(KXDiskReserve(KXGetVariables()->spool_dir)));
     return 0;
 }
@@ -159,6 +160,7 @@ constexpr bool not_in_safe_mode = false;
 constexpr STARTSTEP steps[] = {
     {0, "Initialisation started", tellSafeMode},
     {1, nullptr, readConfiguration, "cannot change to installation directory"},
+    {-1, nullptr, writeProcessId, "error writing to lock file"},
     {-1, nullptr, startQt},
     {-1, nullptr, openDatabase, "error initialising database"},
     {-1, nullptr, checkDistribution, "software distribution is damaged"},

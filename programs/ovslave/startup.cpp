@@ -111,6 +111,7 @@ constexpr bool not_in_safe_mode = false;
 constexpr STARTSTEP steps[] = {
     {0, "Initialisation started", tellSafeMode},
     {1, nullptr, readConfiguration},
+    {-1, nullptr, writeProcessId},
     {-1, nullptr, openDatabase},
     {2, "Trimming log file", trimLog},
     {-1, nullptr, KXInitialiseGetServerID, "cannot initialise server id"},

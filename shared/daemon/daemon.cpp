@@ -3,6 +3,7 @@
 #include "kxapp/launch.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/server.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/imaging_settings.h"
 #include "kxlib/store/store.h"
@@ -80,11 +81,8 @@ int takeLock(const DAEMON& daemon)
                      "%s doesn't start: a server or render node of this installation is running. Stop it first.\n",
                      daemon.name);
         return failed(EXITCODE_LOCKED);
-    case SERVERLOCK::TAKEN: break;
+    case SERVERLOCK::TAKEN: return 0;
     }
-    if (lock.writeProcessId() == 0) return 0;
-    KXLOG(LOG_LEVEL_ERROR, "error writing to lock file %s", SERVERLOCK::path);
-    if (daemon.role == KXROLE_SERVER) outputErrorMessage("error writing to lock file");
     return EXITCODE_FAILED;
 }
 
@@ -235,6 +233,14 @@ int readConfiguration()
     std::filesystem::current_path(root, error);
     if (!error) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot change directory to %s. Giving up", root.c_str());
+    return -1;
+}
+
+int writeProcessId()
+{
+    KXUseReserveToStart();
+    if (lock.writeProcessId() == 0) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "error writing to lock file %s", SERVERLOCK::path);
     return -1;
 }
 

@@ -48,6 +48,7 @@ int runDaemon(const DAEMON& daemon, int argc, char** argv);
 // Steps that both have.
 int tellSafeMode();
 int readConfiguration();  // and makes the configured installation the working directory
+int writeProcessId();     // into the lock file: the first thing that is written, so the reserve is freed for it
 int measureSpeed();
 int outputSpeed();
 int KXInitialiseGetServerID();

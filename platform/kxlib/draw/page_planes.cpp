@@ -243,6 +243,7 @@ const std::string& PAGEPLANES::cmykProfile()
 bool PAGEPLANES::paint(const std::vector<PLATE>& spots)
 {
     PLATESREQUEST request{.output_profile = cmykProfile(), .bits = source_.bits, .paint_over = true};
+    if (own_profile_ && own_profile_->path.empty()) return false;  // no room: another profile would change the colours
     if (own_profile_) request.cmyk_profile = press_profile_;
     for (const PLATE& spot : spots) {
         painted_.push_back(spot.plane);

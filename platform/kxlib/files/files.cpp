@@ -62,7 +62,8 @@ private:
         if (first < 1 || first > highest - amount) first = 1;
         // One write of a fixed length: a kill leaves the old number or the new one.
         std::snprintf(text, sizeof text, "%010lu\n", first + amount);
-        const bool written = ::pwrite(file.get(), text, 11, 0) == 11;
+        // After a power cut, too, the next number must be above those that stored jobs have.
+        const bool written = ::pwrite(file.get(), text, 11, 0) == 11 && ::fdatasync(file.get()) == 0;
         if (!written) KXLOG(LOG_LEVEL_ERROR, "Cannot write sequence file %s: %s", path_, std::strerror(errno));
         next_ = static_cast<unsigned>(first);
         end_ = next_ + amount;
@@ -212,7 +213,8 @@ std::int64_t GetFreeDiskSpace(const std::string& path)
 {
     struct statvfs info;
     if (::statvfs(path.c_str(), &info) != 0) return 0;
-    const bool takes_files = !(info.f_flag & ST_RDONLY) && (info.f_files == 0 || info.f_favail > 0);
+    constexpr fsfilcnt_t files_of_a_page = 100;  // more than a step makes, with those of its programs
+    const bool takes_files = !(info.f_flag & ST_RDONLY) && (info.f_files == 0 || info.f_favail > files_of_a_page);
     return takes_files ? static_cast<std::int64_t>(info.f_bavail * info.f_frsize) : 0;
 }
 
@@ -268,6 +270,7 @@ int KX_CopyFile(const std::string& source, const std::string& destination)
     }
     if (copied == 0 && ::close(to.release()) == 0 && std::rename(beside.c_str(), destination.c_str()) == 0) return 0;
     const int reason = errno;
+    KXNoteWriteError(reason);
     ::unlink(beside.c_str());
     errno = reason;  // for the caller, too
     KXLOG(LOG_LEVEL_ERROR, "Cannot copy %s to %s: %s", source.c_str(), destination.c_str(), std::strerror(errno));

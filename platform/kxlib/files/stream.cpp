@@ -35,7 +35,10 @@ int closeFile(void* cookie) { return ::close(descriptor(cookie)); }
 FILE* openToWrite(const std::string& path, bool append)
 {
     UniqueFd file(::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | (append ? O_APPEND : O_TRUNC), 0666));
-    if (!file) return nullptr;
+    if (!file) {
+        KXNoteWriteError(errno);
+        return nullptr;
+    }
     FILE* const stream = ::fopencookie(reinterpret_cast<void*>(std::intptr_t{file.get()}), append ? "a" : "w",
                                        {.read = nullptr, .write = writeToFile, .seek = seekInFile, .close = closeFile});
     if (stream) static_cast<void>(file.release());

@@ -84,6 +84,8 @@ void show(unsigned id, JOBCHANGE change, ABORTFLAG* worker)
         entry.process_time.reset();
     }
     const bool moved = !is_new && before.queue != entry.row.queue;
+    if (moved && isFinished(entry.row.queue) && !q.unprinted.contains(entry.row.received))
+        q.news.printed.push_back(entry.row.received);
     if (moved && !isFinished(entry.row.queue)) entry.percent = 0;
     entry.outdated = !change.record || moved;
     keep(entry, change.record ? change.record : entry.lent.lock());
@@ -119,6 +121,8 @@ int jobqueue::change(const std::function<int()>& change)
         endCancelledJobs();
         news = std::move(q.news);
     }
+    if (news.must_last) q.file.sync();
+    for (const std::string& document : news.printed) markAsPrinted(document);
     tell(news);
     q.file.tidy();
     return result;
@@ -155,6 +159,7 @@ JOBCHANGE jobqueue::changeOf(const KXJOB& job, KXQUEUE to, const KXJOBEDIT& edit
         row.position = placeFor(job.id, goesInFront(record ? *record : job, to));
         if (row.status == JOBSTATUS_ACTIVE || isFinished(to)) row.status = JOBSTATUS_WAITING;
         if (isFinished(to) && row.done == 0) row.done = std::time(nullptr);
+        if (isFinished(to)) row.cancelled.reset();
     }
     if (record) change.record = ownRecord(std::move(*record), row);
     return change;
@@ -209,7 +214,10 @@ int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> fur
             if (each.seen && (job->queue != each.seen->queue || job->status == JOBSTATUS_ACTIVE)) return -1;
             if (!worker) worker = workerOf(each.id);
             if (!cancelled) cancelled = cancelOfWhatFollows(*job);
-            all[each.id] = changeOf(*job, each.to, each.edit);
+            const JOBCHANGE& change = all[each.id] = changeOf(*job, each.to, each.edit);
+            const bool is_accepted = job->queue == QUEUE_SPOOL && change.row && change.row->queue != QUEUE_SPOOL;
+            const bool copy_printed = change.record && change.record->copies_printed > job->copies_printed;
+            if (is_accepted || copy_printed) q.news.must_last = true;
         }
         for (const KXJOB& job : further) {
             const unsigned id = job.id;
@@ -221,6 +229,12 @@ int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> fur
             for (const KXJOB& job : further) cancel(job.id, *cancelled);
         return 0;
     });
+}
+
+int KXSyncJobs()
+{
+    const bool all_written = change([] { return q.unwritten.empty() ? 0 : -1; }) == 0;
+    return all_written && q.file.sync() ? 0 : -1;
 }
 
 int KXJobUpdate(unsigned id, const KXJOBEDIT& edit) { return KXJobsChange({{.id = id, .edit = edit}}); }

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstring>
 #include <ctime>
 #include <fcntl.h>
 #include <map>
@@ -29,9 +30,8 @@ struct {
     std::mutex mutex;
     unsigned running = 0;
     bool one_runs_alone = false;
-    CLOCK::time_point one_waits{};  // for the others to end, so that it can run alone
-    // Pages that found no room, by job, with the bytes that were free for them alone. 0: they shared them with others.
-    std::map<unsigned, std::int64_t> lacking;
+    CLOCK::time_point one_waits{};             // for the others to end, so that it can run alone
+    std::map<unsigned, KXLACKOFROOM> lacking;  // by job
 } steps;
 
 void warnOfFullDisk(const std::string& directory)
@@ -41,7 +41,11 @@ void warnOfFullDisk(const std::string& directory)
     const std::time_t now = std::time(nullptr);
     if (now - warned < pause) return;
     warned = now;
-    KXLOG(LOG_LEVEL_WARNING, "The disk of %s is full, jobs wait for room", directory.c_str());
+    if (canBeChanged(directory))
+        KXLOG(LOG_LEVEL_WARNING, "The disk of %s is full, jobs wait for room", directory.c_str());
+    else
+        KXLOG(LOG_LEVEL_WARNING, "Cannot write to %s: %s. Jobs wait until that is possible", directory.c_str(),
+              std::strerror(errno));
 }
 
 // Where pages are written, and where Ghostscript keeps what it has read of them.
@@ -113,13 +117,13 @@ OTHERS othersBeside(const KXJOB& page)
 // Little more than a page had would waste a try for each small one that leaves.
 std::uint64_t notablyMoreThan(std::int64_t had) { return static_cast<std::uint64_t>(had + had / 8); }
 
-// For a page that found too little with so much free, or for which the disk is low.
-bool makesRoomFor(const KXJOB& page, std::int64_t had)
+// More than was too little for the page, or 0, and at least the reserve.
+bool makesRoomFor(const KXJOB& page, std::int64_t too_little)
 {
     const std::string& directory = KXGetVariables()->print_dir;
     const auto reserve = static_cast<std::uint64_t>(KXDiskReserve(directory));
     for (;;) {
-        if (makeRoomIn(directory, std::max(reserve, notablyMoreThan(had)))) return !isLow();
+        if (makeRoomIn(directory, std::max(reserve, notablyMoreThan(too_little)))) return !isLow();
         if (!canBeChanged(directory)) return false;
         const std::int64_t free = GetFreeDiskSpace(directory);
         const OTHERS others = othersBeside(page);
@@ -130,37 +134,48 @@ bool makesRoomFor(const KXJOB& page, std::int64_t had)
         KXLOG(LOG_LEVEL_JOB, "Job %s gives way to job %s on the full disk and is imaged again", last.name.c_str(),
               page.name.c_str());
         const std::lock_guard lock(steps.mutex);
-        steps.lacking[last.id] = free + its_bytes;
+        steps.lacking[last.id] = {KXLACKOFROOM::MORE, free + its_bytes};
     }
 }
 
-bool mayBeginAgain(const KXJOB& page, std::int64_t had)
-{
-    if (had == 0) {
-        const std::lock_guard lock(steps.mutex);
-        if (steps.running > 0) {
-            steps.one_waits = CLOCK::now();
-            return false;
-        }
-    }
-    return makesRoomFor(page, had);
-}
-
-// After a try for which so many bytes were free; 0: it shared them.
-bool mayWaitForMore(const KXJOB& page, std::int64_t had)
+// Nothing can ever give the page more than it had.
+bool isTooLarge(const KXJOB& page, std::int64_t was_free)
 {
     const std::string& directory = KXGetVariables()->print_dir;
-    if (had > 0 && !makeRoomIn(directory, notablyMoreThan(had)) && !isLow() && takesReserve(directory)) {
-        const OTHERS others = othersBeside(page);
-        if (others.behind.empty() && !others.leave) {
-            KXLOG(LOG_LEVEL_ERROR, "Job %s needs more room than the disk of %s can give it, which is %.0f MB",
-                  page.name.c_str(), directory.c_str(), static_cast<double>(had) / 1e6);
-            return false;
-        }
-    }
-    const std::lock_guard lock(steps.mutex);
-    steps.lacking[page.id] = had;
+    if (makeRoomIn(directory, notablyMoreThan(was_free)) || isLow() || !takesReserve(directory)) return false;
+    const OTHERS others = othersBeside(page);
+    if (!others.behind.empty() || others.leave) return false;
+    KXLOG(LOG_LEVEL_ERROR, "Job %s needs more room than the disk of %s can give it, which is %.0f MB",
+          page.name.c_str(), directory.c_str(), static_cast<double>(was_free) / 1e6);
     return true;
+}
+
+// After a try that found no room. False: the page is too large.
+bool mayWait(const KXJOB& page, KXLACKOFROOM lack)
+{
+    if (lack.what == KXLACKOFROOM::MORE && isTooLarge(page, lack.was_free)) return false;
+    const std::lock_guard lock(steps.mutex);
+    steps.lacking[page.id] = lack;
+    return true;
+}
+
+// Steps run side by side until a page needs the disk to itself. `lack` is why this one has waited.
+bool mayRunBesideOthers(const std::optional<KXLACKOFROOM>& lack)
+{
+    constexpr auto between_looks = 3s;
+    const std::lock_guard lock(steps.mutex);
+    if (steps.one_runs_alone) return false;
+    if (!lack) return CLOCK::now() - steps.one_waits >= between_looks;
+    if (lack->what == KXLACKOFROOM::MORE || steps.running == 0) return true;
+    steps.one_waits = CLOCK::now();
+    return false;
+}
+
+std::optional<KXLACKOFROOM> lackOf(unsigned job_id)
+{
+    const std::lock_guard lock(steps.mutex);
+    const auto found = steps.lacking.find(job_id);
+    return found == steps.lacking.end() ? std::nullopt : std::optional(found->second);
 }
 
 }  // namespace
@@ -197,17 +212,9 @@ bool KXRoomToReceive(const std::string& directory, std::uint64_t bytes, std::uin
 std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue)
 {
     return [=, low = std::optional<bool>(), on_low_disk = std::map<int, bool>()](const KXJOB& job) mutable {
-        {
-            std::unique_lock lock(steps.mutex);
-            if (steps.one_runs_alone) return false;
-            if (const auto found = steps.lacking.find(job.id); found != steps.lacking.end()) {
-                const std::int64_t had = found->second;
-                lock.unlock();
-                return mayBeginAgain(job, had);
-            }
-            constexpr auto between_looks = 3s;
-            if (CLOCK::now() - steps.one_waits < between_looks) return false;
-        }
+        const std::optional<KXLACKOFROOM> lack = lackOf(job.id);
+        if (!mayRunBesideOthers(lack)) return false;
+        if (lack) return makesRoomFor(job, lack->was_free);
         if (!isImaged(queue)) return true;
         if (!low) low = isLow();
         if (!*low) return true;
@@ -244,7 +251,7 @@ bool KXRanOutOfRoom(const KXJOB& job)
     std::unique_lock lock(steps.mutex);
     const bool alone = steps.running == 0;
     lock.unlock();
-    return mayWaitForMore(job, alone ? free : 0);
+    return mayWait(job, alone ? KXLACKOFROOM{KXLACKOFROOM::MORE, free} : KXLACKOFROOM{});
 }
 
 KXPAGEWRITER::KXPAGEWRITER(const KXJOB& job) { begin(job.id); }
@@ -252,10 +259,11 @@ KXPAGEWRITER::~KXPAGEWRITER() { end(); }
 
 void KXPAGEWRITER::begin(unsigned job_id)
 {
-    free_ = GetFreeDiskSpace(KXGetVariables()->print_dir);
+    const std::int64_t free = GetFreeDiskSpace(KXGetVariables()->print_dir);
     const std::lock_guard lock(steps.mutex);
     const auto lacking = steps.lacking.extract(job_id);
-    alone_ = lacking && lacking.mapped() == 0;
+    alone_ = lacking && lacking.mapped().what == KXLACKOFROOM::A_TRY_ALONE;
+    if_full_ = alone_ ? KXLACKOFROOM{KXLACKOFROOM::MORE, free} : KXLACKOFROOM{};
     if (alone_) {
         steps.one_runs_alone = true;
         steps.one_waits = {};
@@ -278,4 +286,4 @@ bool KXPAGEWRITER::mayGoOn(const KXJOB& next_page)
     return room;
 }
 
-bool KXPAGEWRITER::mayTryAgain(const KXJOB& job) { return mayWaitForMore(job, alone_ ? free_ : 0); }
+bool KXPAGEWRITER::mayTryAgain(const KXJOB& job) { return mayWait(job, if_full_); }

@@ -19,7 +19,7 @@ inline constexpr const char* room_on_the_disk = "room on the disk";  // for KXJO
 
 std::int64_t KXDiskReserve(const std::string& directory);  // bytes
 
-// Before the stores are opened: a full disk keeps no server from starting, since space was kept for that beside the
+// Before a start writes anything: a full disk keeps no server from starting, since space was kept for that beside the
 // queue.
 void KXUseReserveToStart();
 
@@ -41,6 +41,14 @@ bool KXRanOutOfRoom(const KXJOB& job);
 // Whether sheets that wait for more pages are to be printed as they are.
 bool KXPagesLackRoom();
 
+struct KXLACKOFROOM {  // why a page waits that found no room
+    enum WHAT {
+        A_TRY_ALONE,  // others were writing beside it
+        MORE          // it had all that was free to itself, or gave way to another page
+    } what = A_TRY_ALONE;
+    std::int64_t was_free = 0;  // bytes that were too little, with MORE
+};
+
 // A step that makes pages, from its beginning to its end.
 class KXPAGEWRITER {
 public:
@@ -57,6 +65,6 @@ private:
     void begin(unsigned job_id);
     void end();
 
-    bool alone_ = false;     // nobody else begins
-    std::int64_t free_ = 0;  // bytes, when it began
+    bool alone_ = false;    // nobody else begins
+    KXLACKOFROOM if_full_;  // why the page waits should it find no room
 };

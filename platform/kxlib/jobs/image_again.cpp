@@ -3,6 +3,7 @@
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 
+#include <algorithm>
 #include <filesystem>
 
 bool canBeImagedAgain(const KXJOB& job)
@@ -10,6 +11,16 @@ bool canBeImagedAgain(const KXJOB& job)
     std::error_code error;
     return job.document_page > 0 && !(job.flags & JOB_SEPARATED) &&
            std::filesystem::exists(receivedFile(job).path, error);
+}
+
+bool hasWholePages(const KXJOB& job)
+{
+    const auto isWhole = [](const PAGEFILE& file) {
+        std::error_code error;
+        return std::filesystem::file_size(file.path, error) >= file.size && !error;
+    };
+    return std::ranges::all_of(job.output_pages,
+                               [&](const RIPJOBPAGE& page) { return std::ranges::all_of(page.files, isWhole); });
 }
 
 int KXJobGiveWay(unsigned id)
@@ -26,6 +37,7 @@ int KXJobGiveWay(unsigned id)
         page.printer_id = 0;
         page.driver_file_name.clear();
         page.done_time = 0;
+        page.waits_for.clear();
     };
     if (KXJobsChange({{.id = id, .to = QUEUE_IMAGE, .edit = forgetPages, .seen = job}}) != 0) return -1;
     deleteFiles(deletableFiles(*job, false));

@@ -1,6 +1,7 @@
 #pragma once
 // On a full disk pages that were imaged give way to one that finds no room beside them. Their files go, and they are
-// imaged again when it has left.
+// imaged again when it has left. So are pages whose files a power cut has taken: nobody waits for the disk when they
+// are made.
 
 #include "kxlib/items/job.h"
 
@@ -12,5 +13,7 @@ inline bool isForOnePage(const KXJOB& job)
 }
 
 bool canBeImagedAgain(const KXJOB& job);  // its document is still there; charts and parts of pages have none
+
+bool hasWholePages(const KXJOB& job);  // its files are as long as they were made
 
 int KXJobGiveWay(unsigned id);  // -1: somebody works on the page by now

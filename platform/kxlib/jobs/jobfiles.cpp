@@ -17,6 +17,7 @@
 #include <filesystem>
 #include <map>
 #include <regex>
+#include <set>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -93,8 +94,41 @@ void removeNodeDirectory(const std::string& directory)
     if (held && ::flock(held.get(), LOCK_EX | LOCK_NB) == 0) fs::remove_all(directory + NODE_DIRECTORY, error);
 }
 
+// A file or directory. False after logging.
+bool syncToDisk(const std::string& path)
+{
+    const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    // Some file systems have nothing to sync for a directory.
+    if (file && (::fsync(file.get()) == 0 || errno == EINVAL)) return true;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot store %s: %s", path.c_str(), std::strerror(errno));
+    return false;
+}
+
+constexpr mode_t may_write = S_IWUSR | S_IWGRP | S_IWOTH;
+
+bool isToBePrinted(const std::string& path)
+{
+    struct stat file;
+    if (::lstat(path.c_str(), &file) != 0 || !S_ISREG(file.st_mode) || file.st_size == 0) return false;
+    // The mode of another user's file can't be changed. It came whole out of a hot folder.
+    const bool is_ours = ::geteuid() == 0 || file.st_uid == ::geteuid();
+    return !is_ours || !(file.st_mode & may_write);
+}
+
+// The path itself, or what a directory holds.
+std::vector<std::string> documentsToBePrinted(const std::string& path)
+{
+    std::vector<std::string> documents;
+    if (isToBePrinted(path)) documents.push_back(path);
+    std::error_code error;
+    for (const auto& entry : fs::recursive_directory_iterator(path, error))
+        if (isToBePrinted(entry.path())) documents.push_back(entry.path());
+    return documents;
+}
+
 struct LEFTOVERS {  // what goes besides half-written files
     bool empty_files = false, scratch_files = false, scratch_directories = false, in_folders = false;
+    std::vector<std::string>* documents = nullptr;  // given: those that are still to be printed are added and stay
 };
 
 // As GetScratchFile gives them: with a number behind the last underscore before an ending.
@@ -127,6 +161,11 @@ void removeLeftoversIn(const std::string& directory, LEFTOVERS kinds,
             continue;
         }
         if (named(name)) continue;
+        if (kinds.documents) {
+            const std::vector<std::string> documents = documentsToBePrinted(path());
+            kinds.documents->insert(kinds.documents->end(), documents.begin(), documents.end());
+            if (!documents.empty()) continue;
+        }
         const bool left = scratch ? kinds.scratch_directories
                                   : name.ends_with(".part") || (kinds.scratch_files && isScratchName(name)) ||
                                         (kinds.empty_files && fs::file_size(path(), error) == 0);
@@ -201,7 +240,9 @@ void KXJobPageRemoveFilesForDeleteJob(std::vector<RIPJOBPAGE>& pages)
         forgetFiles(page);
     }
     std::erase(paths, "");
-    deleteFiles(paths);
+    // These are the originals, so what was made of them is put on the disk first.
+    const UniqueFd directory(::open(KXGetVariables()->print_dir.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (::syncfs(directory.get()) == 0 && KXSyncJobs() == 0) deleteFiles(paths);
 }
 
 void eachFile(const KXJOB& job, const std::function<void(const std::string& path)>& take)
@@ -212,22 +253,55 @@ void eachFile(const KXJOB& job, const std::function<void(const std::string& path
         for (const RIPJOBPAGE& page : *pages) eachFile(page, take);
 }
 
-void removeLeftovers(bool of_work, const std::function<bool(const std::string& name)>& named)
+bool keepReceived(const KXJOB& job)
+{
+    std::set<fs::path> folders;
+    bool kept = true;
+    const auto keep = [&](const std::string& path) {
+        const fs::path document = inside(path);  // one that is taken in place isn't touched
+        struct stat file;
+        if (document.empty() || ::stat(document.c_str(), &file) != 0) return;
+        ::chmod(document.c_str(), file.st_mode & ~may_write & 07777);
+        kept = kept && syncToDisk(document);
+        // Fetched files lie in directories of the job's own.
+        fs::path folder = document.parent_path();
+        while (folders.insert(folder).second && job.inputfilter_key.isSet() && !inside(folder).empty())
+            folder = folder.parent_path();
+    };
+    for (const RIPJOBPAGE& page : job.input_pages) eachFile(page, keep);
+    return kept && std::ranges::all_of(folders, syncToDisk);
+}
+
+void markAsPrinted(const std::string& document)
+{
+    struct stat file;
+    if (::stat(document.c_str(), &file) == 0 && !(file.st_mode & may_write) && !inside(document).empty())
+        ::chmod(document.c_str(), (file.st_mode | S_IWUSR) & 07777);
+}
+
+std::vector<std::string> removeLeftovers(bool of_work, const std::function<bool(const std::string& name)>& named)
 {
     const SERVERVARIABLES& v = *KXGetVariables();
     for (const std::string* const directory : {&v.spool_dir, &v.print_dir, &v.temp_dir})
         runningAsSlave() ? emptyNodeDirectory(*directory) : removeNodeDirectory(*directory);
-    if (runningAsSlave()) return;
+    std::vector<std::string> documents;
+    if (runningAsSlave()) return documents;
     const struct {
         const std::string& directory;
         LEFTOVERS kinds;
     } places[] = {
-        {v.spool_dir, {.empty_files = true, .scratch_files = of_work, .scratch_directories = true, .in_folders = true}},
+        {v.spool_dir,
+         {.empty_files = true,
+          .scratch_files = of_work,
+          .scratch_directories = true,
+          .in_folders = true,
+          .documents = &documents}},
         {v.print_dir, {.scratch_files = of_work, .in_folders = of_work}},
         {v.temp_dir, {.scratch_directories = true}},
     };
     for (const auto& [directory, kinds] : places)
         if (isOursAlone(directory)) removeLeftoversIn(directory, kinds, named);
+    return documents;
 }
 
 void leaveWorkDirectories()

@@ -16,8 +16,14 @@ unsigned firstPageNumber(const KXJOB& job);      // of its document; the job may
 // Of all files, also those that it received.
 void eachFile(const KXJOB& job, const std::function<void(const std::string& path)>& take);
 
+// Puts a document that has arrived on the disk, so that it outlives a power cut. From then on until it is printed it
+// can only be read, which tells it from one that was still arriving. False after logging: it can't be stored.
+bool keepReceived(const KXJOB& job);
+void markAsPrinted(const std::string& document);
+
 // Removes half-written files, empty spool files and scratch directories. After a stop or kill in the middle of work
 // also what the spool and the print directory hold under a scratch file's name: it had arrived or was made, and not yet
-// entered in its job. `named`: a job names a file of that name, or one in a directory of that name.
-void removeLeftovers(bool of_work, const std::function<bool(const std::string& name)>& named);
+// entered in its job. `named`: a job names a file of that name, or one in a directory of that name. Gives the documents
+// that no job names although they are still to be printed; they stay.
+std::vector<std::string> removeLeftovers(bool of_work, const std::function<bool(const std::string& name)>& named);
 void leaveWorkDirectories();  // from removeLeftovers until then, no other daemon removes any there

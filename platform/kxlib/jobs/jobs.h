@@ -3,8 +3,10 @@
 // changes a job gives a function, which the queue applies to the job as it is by then. It sets what its caller has made
 // or decided and leaves the rest, so that nobody undoes what others have done meanwhile.
 //
-// Any thread may call any function. What a call has changed is on disk when it returns, so a restart resumes where the
-// daemon stopped; progress alone is not written. Callbacks hear of a change when the queue's locks are free.
+// Any thread may call any function. What a call has changed outlives the daemon when it returns, so a restart resumes
+// where that stopped; progress alone is not written. A power cut may take the last changes, but no document that has
+// left the spool queue and no copy that was printed: these calls wait for the disk. Callbacks hear of a change when the
+// queue's locks are free.
 
 #include "kxlib/items/job.h"
 #include "kxlib/threads/abort.h"
@@ -22,10 +24,12 @@ struct KXJOBCALLBACKS {                                                // may be
     std::function<void(const std::vector<unsigned>& ids)> jobs_changed;  // several at once
 };
 
-// Loads the queues of "<item database>.jobs". Jobs that a stop or a crash interrupted are waiting again, and what a
-// crash left of files that no job names is removed. The item store must be open. -1: the file can't be used.
+// Loads the queues of "<item database>.jobs". Jobs that a stop or a crash interrupted are waiting again. What a crash
+// left of files that no job names is removed, but a document that is still to be printed gets a job, which is held. The
+// item store must be open. -1: the file can't be used.
 int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks);
 void KXShutdownJobQueue();  // later calls fail softly
+int KXSyncJobs();           // all changes so far outlive a power cut when it returns. -1: they may not
 
 // A change to a job. It runs under the queue's lock: it does no input or output and takes no other lock.
 using KXJOBEDIT = std::function<void(KXJOB& job)>;
@@ -69,7 +73,8 @@ struct KXJOBCHANGE {
 // -1: a job is gone or not as it should be, or a further one's id is there. Further jobs that are active have the
 // worker of the changed ones.
 int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> further = {});
-// The step is done. Finished jobs make room for what the next one writes.
+// The step is done. Finished jobs make room for what the next one writes. -1: the job is gone, or the document that has
+// arrived can't be put on the disk.
 int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further = {});
 int KXJobPlotPushToPrintQueue(unsigned id);  // as a plot file; -1 also without a received file or a printer
 // with its files; a received file goes with the last job that names it

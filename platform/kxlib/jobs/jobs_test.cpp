@@ -5,6 +5,7 @@
 #include "kxlib/log/step.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/image_again.h"
+#include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/sqlite.h"
@@ -51,12 +52,13 @@ protected:
         KXShutdownJobQueue();
         ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     }
-    static void restartAfterCrash()  // which leaves the file that an orderly stop removes
-    {
+    static void restartAfterCrash(const std::function<void()>& meanwhile = [] {})
+    {  // which leaves the file that an orderly stop removes
         const std::string left = KXGetVariables()->database_path + ".jobs.interrupted";
         fs::rename(left, "kept");
         KXShutdownJobQueue();
         fs::rename("kept", left);
+        meanwhile();
         ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     }
     static bool take(unsigned id) { return KXJobTake(*KXJobFindByJobIDReadonly(id), unused) != nullptr; }
@@ -340,6 +342,19 @@ TEST_F(Jobs, cancelledOnesEndAsSoonAsNobodyWorksOnThem)
     EXPECT_EQ(KXJobCancel(1), -1);
 }
 
+TEST_F(Jobs, aCancelCountsAlsoWhenTheDaemonIsKilledBeforeTheWorkerLetsGo)
+{
+    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_PRINT}) {
+        KXJobAddToQueue(jobIn(queue, queue));
+        take(queue);
+        KXJobCancel(queue);
+        KXJobUpdate(queue, [](KXJOB& job) { job.comment = "the worker goes on for a moment"; });
+    }
+    restartAfterCrash();
+    EXPECT_FALSE(KXJobFindByJobIDReadonly(QUEUE_IMAGE));
+    EXPECT_EQ(KXJobFindByJobIDReadonly(QUEUE_PRINT)->queue, QUEUE_DONE);
+}
+
 TEST_F(Jobs, aCancelEndsAPageOrItsDocument)
 {
     ABORTFLAG abort = 0;
@@ -501,6 +516,13 @@ TEST_F(Jobs, thatKeepEndingTheDaemonFail)
 {
     const auto nothing = [] {};
     const auto deliverCopy = [] { KXJobUpdate(1, [](KXJOB& job) { ++job.copies_printed; }); };
+    const auto sendForLong = [] {
+        KXJobsChange({{.id = 1, .to = QUEUE_PRINT}});
+        for (int crashes = 0; crashes < 3; ++crashes) {
+            take(1);
+            restartAfterCrash();
+        }
+    };
     const struct {
         const char* what;
         std::function<void()> after_two_crashes;
@@ -509,6 +531,7 @@ TEST_F(Jobs, thatKeepEndingTheDaemonFail)
         {"it has moved on", [] { KXJobPushNextQueue(1); }, JOBSTATUS_WAITING},
         {"a copy was delivered", deliverCopy, JOBSTATUS_WAITING},
         {"an orderly stop", [] { take(1), restart(); }, JOBSTATUS_WAITING},
+        {"it only sends its data", sendForLong, JOBSTATUS_WAITING},
         {"no progress", nothing, JOBSTATUS_FAILED},
     };
     const auto crash = [] {
@@ -558,6 +581,39 @@ TEST_F(Jobs, whatArrivedAtAKillGoesThoughNoJobWasInWork)
     EXPECT_TRUE(fs::exists("spool/spool_1.ipp")) << "after an orderly stop nothing is searched";
     restartAfterCrash();
     EXPECT_FALSE(fs::exists("spool/spool_1.ipp"));
+}
+
+TEST_F(Jobs, documentsThatNobodyHasPrintedOutliveTheirQueue)
+{
+    const struct {
+        const char* path;
+        std::function<void(unsigned id)> before;
+        bool stays;
+    } cases[] = {
+        {"spool/accepted_1.pdf", [](unsigned id) { KXJobPushNextQueue(id); }, true},
+        {"spool/ripjob_2.job/out/fetched.ps", [](unsigned id) { KXJobPushNextQueue(id); }, true},
+        {"spool/arriving_3.tcp", [](unsigned) {}, false},
+        {"spool/printed_4.pdf",
+         [](unsigned id) {
+             KXJobPushNextQueue(id), KXJobsChange({{id, QUEUE_DONE}});
+         },
+         false},
+    };
+    unsigned id = 0;
+    for (const auto& c : cases) {
+        KXJOB job = withFile(jobIn(QUEUE_SPOOL, ++id, JOBSTATUS_ACTIVE), file(c.path), 7);
+        if (fs::path(c.path).filename() == "fetched.ps") job.inputfilter_key = KXKEY_ELEMENT{1, 1};
+        KXJobAddToQueue(job);
+        c.before(id);
+    }
+    restartAfterCrash([] { fs::remove(KXGetVariables()->database_path + ".jobs"); });
+    std::set<std::string> held;
+    for (const auto& job : KXJobGetGenericQueue(QUEUE_AUTODETECT))
+        if (job->status == JOBSTATUS_HELD && !job->waits_for.empty()) held.insert(receivedFile(*job).path);
+    for (const auto& c : cases) {
+        EXPECT_EQ(fs::exists(c.path), c.stays) << c.path;
+        EXPECT_EQ(held.contains(c.path), c.stays) << c.path;
+    }
 }
 
 TEST_F(Jobs, aPageThatFindsNoRoomIsTriedAloneBeforeItFails)
@@ -781,6 +837,7 @@ TEST_F(Jobs, ofAnEarlierVersionFindTheirDocument)
         SQLCONNECTION database;
         database.open(KXGetVariables()->database_path + ".jobs");
         ASSERT_EQ(database.run("ALTER TABLE jobs DROP COLUMN document; ALTER TABLE jobs DROP COLUMN page;"
+                               "ALTER TABLE jobs DROP COLUMN cancelled;"
                                "PRAGMA user_version = 1"),
                   0);
     }

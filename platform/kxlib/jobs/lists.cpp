@@ -93,6 +93,17 @@ bool mustWaitForEarlierPage(unsigned id)
     });
 }
 
+void countFile(std::unordered_map<std::string, unsigned>& files, const std::string& path)
+{
+    if (!path.empty()) ++files[path];
+}
+
+void uncountFile(std::unordered_map<std::string, unsigned>& files, const std::string& path)
+{
+    const auto named = files.find(path);
+    if (named != files.end() && --named->second == 0) files.erase(named);
+}
+
 }  // namespace
 
 static std::array<int, 2> listsOf(const JOBROW& row) { return {all_printers, printerListOf(row)}; }
@@ -148,7 +159,8 @@ void jobqueue::list(const JOBROW& row)
     if (row.status == JOBSTATUS_WAITING) q.waiting.add(row);
     if (row.status == JOBSTATUS_FAILED) q.failed.insert(row.id);
     if (isPageToPrint(row)) q.to_print.insert(PAGEAGE(row));
-    if (!row.received.empty()) ++q.received[row.received];
+    countFile(q.received, row.received);
+    if (!isFinished(row.queue)) countFile(q.unprinted, row.received);
 }
 
 void jobqueue::unlist(const JOBROW& row)
@@ -157,8 +169,8 @@ void jobqueue::unlist(const JOBROW& row)
     q.waiting.remove(row);
     q.failed.erase(row.id);
     q.to_print.erase(PAGEAGE(row));
-    const auto named = q.received.find(row.received);
-    if (named != q.received.end() && --named->second == 0) q.received.erase(named);
+    uncountFile(q.received, row.received);
+    if (!isFinished(row.queue)) uncountFile(q.unprinted, row.received);
 }
 
 void jobqueue::keep(ENTRY& entry, const std::shared_ptr<const KXJOB>& record)

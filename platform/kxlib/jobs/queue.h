@@ -70,8 +70,7 @@ struct ENTRY {
     unsigned version = 0;                 // counts the records on disk
     std::optional<unsigned> percent;      // told since the record was written
     std::optional<std::int64_t> process_time;
-    ABORTFLAG* worker = nullptr;             // the flag of whoever works on the job
-    std::optional<KXCANCELSCOPE> cancelled;  // it ends when he lets go of it
+    ABORTFLAG* worker = nullptr;  // the flag of whoever works on the job
 };
 
 // What others hear of a change.
@@ -83,7 +82,9 @@ struct NEWS {
     };
     std::vector<JOB> jobs;
     std::set<std::pair<KXQUEUE, int>> lists;
-    bool wake = false;  // those who wait for jobs
+    bool wake = false;                 // those who wait for jobs
+    std::vector<std::string> printed;  // documents of which no job is left to be printed
+    bool must_last = false;            // it must outlive a power cut
 };
 
 using CHANGES = std::map<unsigned, JOBCHANGE>;  // by job
@@ -94,10 +95,11 @@ struct LISTS {  // what memory holds from a start to a stop
     std::set<unsigned> failed;
     std::map<std::pair<KXQUEUE, int>, std::uint64_t> last_turns;  // of each list, by the number of the turn
     std::uint64_t turns = 0;
-    std::unordered_map<std::string, unsigned> received;  // how many jobs name the file
-    std::set<PAGEAGE> to_print;                          // pages on their way to a printer
-    CHANGES unwritten;                                   // on a full disk
-    std::map<unsigned, std::int64_t> suspects;           // jobs that may be what ends the daemon, until they move on
+    std::unordered_map<std::string, unsigned> received;   // how many jobs name the file,
+    std::unordered_map<std::string, unsigned> unprinted;  // and how many of them aren't finished
+    std::set<PAGEAGE> to_print;                           // pages on their way to a printer
+    CHANGES unwritten;                                    // on a full disk
+    std::map<unsigned, std::int64_t> suspects;            // jobs that may be what ends the daemon, until they move on
     std::unordered_set<unsigned> cancelled_documents;
     std::set<unsigned> ending;  // cancelled jobs that nobody works on any more
     std::array<bool, QUEUE_ASSET + 1> stopped{};

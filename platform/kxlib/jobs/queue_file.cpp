@@ -10,7 +10,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 #include <ctime>
 #include <fcntl.h>
 #include <filesystem>
@@ -36,13 +38,13 @@ CREATE TABLE IF NOT EXISTS jobs (
   id INTEGER PRIMARY KEY, queue INTEGER NOT NULL, position INTEGER NOT NULL, status INTEGER NOT NULL, printer INTEGER NOT NULL,
   flags INTEGER NOT NULL, uid INTEGER NOT NULL, gid INTEGER NOT NULL, mask INTEGER NOT NULL,
   done INTEGER NOT NULL, received TEXT NOT NULL, document INTEGER NOT NULL,
-  page INTEGER NOT NULL
+  page INTEGER NOT NULL, cancelled INTEGER NOT NULL
 ) STRICT;
 CREATE TABLE IF NOT EXISTS records (id INTEGER PRIMARY KEY, record BLOB NOT NULL) STRICT;
 CREATE TABLE IF NOT EXISTS blobs (digest BLOB PRIMARY KEY, bytes BLOB NOT NULL) STRICT;
 CREATE TABLE IF NOT EXISTS uses  (digest BLOB PRIMARY KEY, uses INTEGER NOT NULL) STRICT, WITHOUT ROWID;
 PRAGMA journal_size_limit = 67108864;
-PRAGMA user_version = 2)";
+PRAGMA user_version = 3)";
 
 // Version 1 knew the pages of a document by its received file.
 constexpr const char* from_version_1 = R"(
@@ -54,6 +56,13 @@ UPDATE jobs SET document = shared.first
   FROM (SELECT received, min(id) AS first FROM jobs WHERE received <> '' GROUP BY received) AS shared
   WHERE jobs.received = shared.received;
 PRAGMA user_version = 2;
+COMMIT)";
+
+constexpr int not_cancelled = -1;
+constexpr const char* from_version_2 = R"(
+BEGIN IMMEDIATE;
+ALTER TABLE jobs ADD COLUMN cancelled INTEGER NOT NULL DEFAULT -1;
+PRAGMA user_version = 3;
 COMMIT)";
 
 using DIGESTS = std::vector<KXDIGEST>;  // sorted, each once
@@ -84,6 +93,10 @@ struct QUEUEFILE::STATE {
     SQLCONNECTION mover;         // moves the write-ahead log into the file, which waits for the disk
     std::atomic<int> pages = 0;  // in the log
 
+    std::mutex syncing;
+    std::atomic<std::uint64_t> writes = 0;
+    std::uint64_t synced_writes = 0;
+
     bool failing = false;  // said already
 
     std::int64_t reserve = 0;  // bytes of the file that keeps space
@@ -111,11 +124,12 @@ int QUEUEFILE::STATE::begin()
     SQLSTATEMENT version = writer.prepare("PRAGMA user_version");
     const std::int64_t stored = version.row() ? version.number(0) : 0;
     version = {};
-    if (stored > 2) {
+    if (stored > 3) {
         KXLOG(LOG_LEVEL_ERROR, "Job queue %s was written by a newer version", path.c_str());
         return SQLITE_CANTOPEN;
     }
     if (stored == 1 && (result = writer.run(from_version_1)) != SQLITE_OK) return result;
+    if ((stored == 1 || stored == 2) && (result = writer.run(from_version_2)) != SQLITE_OK) return result;
     if ((result = writer.run(schema)) != SQLITE_OK || (result = reader.open(path)) != SQLITE_OK ||
         (result = mover.open(path)) != SQLITE_OK)
         return result;
@@ -126,7 +140,7 @@ int QUEUEFILE::STATE::begin()
             return SQLITE_OK;
         },
         &pages);
-    put_job = writer.prepare("REPLACE INTO jobs VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?)");
+    put_job = writer.prepare("REPLACE INTO jobs VALUES (?,?,?,?,?,?,?,?,?,?,?,?,?,?)");
     put_record = writer.prepare("REPLACE INTO records VALUES (?,?)");
     remove_job = writer.prepare("DELETE FROM jobs WHERE id=?");
     remove_record = writer.prepare("DELETE FROM records WHERE id=?");
@@ -146,7 +160,7 @@ int QUEUEFILE::STATE::rows(std::vector<JOBROW>& rows)
 {
     SQLSTATEMENT all = writer.prepare("SELECT * FROM jobs ORDER BY queue, position");
     int result;
-    while ((result = all.step()) == SQLITE_ROW)
+    while ((result = all.step()) == SQLITE_ROW) {
         rows.push_back({.id = static_cast<unsigned>(all.number(0)),
                         .queue = static_cast<KXQUEUE>(all.number(1)),
                         .position = all.number(2),
@@ -159,6 +173,8 @@ int QUEUEFILE::STATE::rows(std::vector<JOBROW>& rows)
                         .received = all.text(10),
                         .document = static_cast<unsigned>(all.number(11)),
                         .page = static_cast<unsigned>(all.number(12))});
+        if (all.number(13) != not_cancelled) rows.back().cancelled = static_cast<KXCANCELSCOPE>(all.number(13));
+    }
     return result;
 }
 
@@ -264,7 +280,8 @@ bool QUEUEFILE::STATE::write(unsigned id, const JOBCHANGE& change)
         if (change.record && !writeRecord(id, *change.record)) return false;
         return put_job
                    .with(id, row.queue, row.position, row.status, row.printer, row.flags, row.owner.uid, row.owner.gid,
-                         row.owner.mask, row.done, row.received, row.document, row.page)
+                         row.owner.mask, row.done, row.received, row.document, row.page,
+                         row.cancelled ? int{*row.cancelled} : not_cancelled)
                    .run() == SQLITE_DONE;
     }
     return writeUses(storedCopies(id), {}, {}) && remove_record.with(id).run() == SQLITE_DONE &&
@@ -287,7 +304,25 @@ bool QUEUEFILE::write(const std::map<unsigned, JOBCHANGE>& changes, bool must_no
     if (result != SQLITE_OK && !state_->failing)
         KXLOG(LOG_LEVEL_ERROR, "Cannot write job queue %s: %s", state_->path.c_str(), sqlite3_errstr(result));
     state_->failing = result != SQLITE_OK;
+    ++state_->writes;
     return result == SQLITE_OK;
+}
+
+bool QUEUEFILE::sync()
+{
+    STATE& s = *state_;
+    const std::uint64_t wanted = s.writes;
+    const std::lock_guard lock(s.syncing);
+    if (s.synced_writes >= wanted) return true;
+    const std::uint64_t writes = s.writes;
+    // Only the log: what SQLite has moved from there into the file is synced already, also when the log is gone.
+    const UniqueFd log(::open((s.path + "-wal").c_str(), O_RDONLY | O_CLOEXEC));
+    if (log && ::fdatasync(log.get()) != 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot write job queue %s: %s", s.path.c_str(), std::strerror(errno));
+        return false;
+    }
+    s.synced_writes = writes;
+    return true;
 }
 
 std::shared_ptr<KXJOB> QUEUEFILE::read(unsigned id)

@@ -1,7 +1,7 @@
 #pragma once
 // The job queue on disk: "<item database>.jobs".
 
-#include "kxlib/items/job.h"
+#include "kxlib/jobs/jobs.h"
 
 #include <cstdint>
 #include <functional>
@@ -20,8 +20,9 @@ struct JOBROW {  // what lists, the scheduler and removal need; holds over the j
     unsigned flags = 0;
     OWNERSHIP owner;
     std::int64_t done = 0;
-    std::string received;             // the first received file; jobs that share it share all
-    unsigned document = 0, page = 0;  // as in the record
+    std::string received;                    // the first received file; jobs that share it share all
+    unsigned document = 0, page = 0;         // as in the record
+    std::optional<KXCANCELSCOPE> cancelled;  // it ends when its worker lets go of it
 };
 struct JOBCHANGE {
     std::optional<JOBROW> row;            // none: the job goes
@@ -39,6 +40,9 @@ public:
     // must not fail may use the space kept in reserve, and while that is gone no other is written.
     bool write(const std::map<unsigned, JOBCHANGE>& changes, bool must_not_fail);
     void renewReserve();  // when there is room for it again; like a write
+    // What was written so far outlives a power cut, too, and not only a kill. Any thread, also beside a write; those
+    // who come at the same time share the wait for the disk. False after logging.
+    bool sync();
 
     // Any thread, also beside a write.
     std::shared_ptr<KXJOB> read(unsigned id);  // null: gone or damaged

@@ -1,8 +1,12 @@
+#include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/queue.h"
 #include "kxlib/log/log.h"
 #include "kxlib/log/step.h"
+#include "kxlib/output/driverobject.h"
+#include "kxlib/plugins/plugin_info.h"
+#include "kxlib/store/settings.h"
 #include "kxlib/system/start.h"
 
 #include <algorithm>
@@ -54,13 +58,22 @@ void fail(const KXJOB& job, const std::string& why)
     commit({{job.id, changeOf(job, {}, failed)}});
 }
 
+// That takes hours at times, so a stop of any kind often finds such a job.
+bool onlySendsData(const KXJOB& job)
+{
+    const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByDllname(job.driver_file_name);
+    return job.queue == QUEUE_PRINT && !(driver && driver->flags & OUTPUTDRIVER_DELIVERS_PRINT);
+}
+
 // After three crashes in a row an active job may be what ends the daemon. It fails and is taken out. When there are
 // several, they are first tried one at a time.
 void failSuspects(CHANGES& active)
 {
     constexpr unsigned most_starts = 3;
     std::vector<ACTIVEJOB> jobs;
-    for (const auto& [id, change] : active) jobs.push_back({id, change.row->position, recordOf(id)->copies_printed});
+    for (const auto& [id, change] : active)
+        if (const auto job = recordOf(id); !onlySendsData(*job))
+            jobs.push_back({id, change.row->position, job->copies_printed});
     std::map<ACTIVEJOB, unsigned> suspects = countInterruptions(jobs);
     std::erase_if(suspects, [](const auto& entry) { return entry.second < most_starts; });
     for (const auto& [found, starts] : suspects) {
@@ -98,11 +111,13 @@ bool resume(const std::vector<JOBROW>& rows)
         // what a source has is fetched again
         if (arriving && !arriving->inputfilter_key.isSet()) resumeReceiving(*arriving);
         else if (row.status == JOBSTATUS_ACTIVE) again[row.id].row = row;
+        if (row.cancelled) q.ending.insert(row.id);
     }
     const bool interrupted = !again.empty();
     failSuspects(again);
     for (auto& [id, change] : again) change.row->status = JOBSTATUS_WAITING;
     if (!again.empty()) commit(std::move(again));
+    endCancelledJobs();
     return interrupted;
 }
 
@@ -142,10 +157,35 @@ private:
     bool complete_ = true;  // else any file may have a job
 };
 
+// These were accepted, but the queue has lost their jobs. What they were to be printed with isn't known any more.
+void queueLostDocuments(const std::vector<std::string>& documents)
+{
+    CHANGES lost;
+    for (const std::string& path : documents) {
+        std::error_code error;
+        const std::uintmax_t size = std::filesystem::file_size(path, error);
+        KXJOB job{.ownership = createOwnershipUsingSystemSettings(),
+                  .name = std::filesystem::path(path).stem(),
+                  .id = AllocateJobNo(),
+                  .status = JOBSTATUS_HELD,
+                  .queue = QUEUE_AUTODETECT,
+                  .size = size,
+                  .source = path,
+                  .input_pages = {{.received_files = {{.path = path, .size = size}}}}};
+        job.waits_for = "the queue had lost this document: move it to a page set-up to print it, or cancel it";
+        KXLOG(LOG_LEVEL_WARNING, "No job was left for the document %s, which hasn't been printed. Job %u holds it",
+              path.c_str(), job.id);
+        const unsigned id = job.id;
+        lost[id] = entering(std::move(job), false);
+    }
+    if (!lost.empty()) commit(std::move(lost));
+}
+
 }  // namespace
 
 int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
 {
+    forgetSearchForRoom();
     const std::lock_guard lock(q.changing);
     std::vector<JOBROW> rows;
     if (q.open || q.file.open(KXGetVariables()->database_path + ".jobs", rows) != 0) return -1;
@@ -159,15 +199,14 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
         }
     }
     q.open = true;
-    forgetSearchForRoom();
     std::error_code error;
     const bool was_killed = std::filesystem::exists(interruptionsFile(), error);
     const bool in_work = resume(rows) || was_killed;
     std::optional<FILENAMES> names;
-    removeLeftovers(in_work, [&](const std::string& name) {
+    queueLostDocuments(removeLeftovers(in_work, [&](const std::string& name) {
         if (!names) names = in_work ? FILENAMES::ofAllFiles() : FILENAMES::ofReceivedFiles();
         return names->contains(name);
-    });
+    }));
     const std::lock_guard inner(q.mutex);
     q.callbacks = std::make_shared<const KXJOBCALLBACKS>(std::move(callbacks));
     return 0;

@@ -86,6 +86,8 @@ bool jobqueue::goesInFront(const KXJOB& job, KXQUEUE queue) { return queue == QU
 
 int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
 {
+    const std::shared_ptr<const KXJOB> arrived = recordOf(id);
+    if (arrived && arrived->queue == QUEUE_SPOOL && !keepReceived(*arrived)) return -1;
     std::vector<KXJOB> added;
     if (further) added.push_back(std::move(*further));
     if (KXJobsChange({{.id = id, .to = along_its_route}}, std::move(added)) != 0) return -1;

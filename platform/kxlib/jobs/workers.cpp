@@ -34,8 +34,8 @@ void jobqueue::keepWorker(ENTRY& entry, ABORTFLAG* worker)
         return;
     }
     entry.worker = nullptr;
-    if (isFinished(entry.row.queue)) entry.cancelled.reset();
-    else if (entry.cancelled || q.cancelled_documents.contains(entry.row.document)) q.ending.insert(entry.row.id);
+    const bool cancelled = entry.row.cancelled || q.cancelled_documents.contains(entry.row.document);
+    if (cancelled && !isFinished(entry.row.queue)) q.ending.insert(entry.row.id);
 }
 
 bool jobqueue::anotherSuspectRuns(const JOBROW& row, const ABORTFLAG* worker)
@@ -62,23 +62,21 @@ std::optional<KXCANCELSCOPE> jobqueue::cancelOfWhatFollows(const KXJOB& job)
 {
     const std::lock_guard lock(q.mutex);
     const ENTRY* const entry = entryOf(job.id);
-    const bool counts = job.queue == QUEUE_RENDER || (job.queue == QUEUE_IMAGE && entry->cancelled == CANCEL_REST);
-    return counts ? entry->cancelled : std::nullopt;
+    const std::optional<KXCANCELSCOPE> cancelled = entry->row.cancelled;
+    const bool counts = job.queue == QUEUE_RENDER || (job.queue == QUEUE_IMAGE && cancelled != CANCEL_PAGE);
+    return counts ? cancelled : std::nullopt;
 }
 
 int jobqueue::cancel(unsigned id, KXCANCELSCOPE scope)
 {
-    {
-        const std::lock_guard lock(q.mutex);
-        ENTRY* const entry = entryOf(id);
-        if (!entry) return -1;
-        if (entry->worker) {
-            entry->cancelled = scope;
-            KXAbort(*entry->worker);
-            return 0;
-        }
-    }
-    return end(*recordOf(id), scope);
+    std::optional<JOBROW> row = rowOf(id);
+    if (!row) return -1;
+    ABORTFLAG* const worker = workerOf(id);
+    if (!worker) return end(*recordOf(id), scope);
+    row->cancelled = scope;
+    commit({{id, {std::move(row), nullptr}}});
+    KXAbort(*worker);
+    return 0;
 }
 
 void jobqueue::endCancelledJobs()
@@ -89,7 +87,7 @@ void jobqueue::endCancelledJobs()
         if (!job) continue;
         const KXCANCELSCOPE scope = [&] {
             const std::lock_guard lock(q.mutex);
-            return q.jobs.at(id).cancelled.value_or(CANCEL_DOCUMENT);
+            return q.jobs.at(id).row.cancelled.value_or(CANCEL_DOCUMENT);
         }();
         KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job->name.c_str());
         const bool is_kept = (job->queue == QUEUE_RENDER || belongsToPrinters(job->queue)) && !(job->flags & JOB_J4);

@@ -235,7 +235,12 @@ bool KXMayTakeFromFolder(const std::string& source)
     return held.mayNextMoveOn();
 }
 
-bool KXMoveDocumentOn(unsigned job_id) { return KXJobPushNextQueue(job_id) == 0 || !KXJobFindByJobIDReadonly(job_id); }
+bool KXMoveDocumentOn(unsigned job_id)
+{
+    if (KXJobPushNextQueue(job_id) == 0 || !KXJobFindByJobIDReadonly(job_id)) return true;
+    KXJobRemove(job_id);
+    return false;
+}
 
 bool mayMailOfStrangersJob()
 {

@@ -195,6 +195,10 @@ int FtpGetFiles(REMOTESESSION& session, const std::string& remote_dir, const std
     return session.get(remote_dir + (slash ? "/" : "") + remote_name, local_dir + "/" + local_name, abort);
 }
 
+// A job's number is noted before it is queued, with this bit, and once more afterwards without it: so a kill in between
+// neither loses nor doubles it.
+static constexpr unsigned not_queued_yet = 1u << 31;
+
 int KXPollInputFilter(const SYSTEMSETTINGS& settings, const DBASEFILEINFO& info, INPUTFILTER& filter, unsigned& options)
 {
     const char* const plugin = filter.plugin_file_name.c_str();
@@ -209,12 +213,24 @@ int KXPollInputFilter(const SYSTEMSETTINGS& settings, const DBASEFILEINFO& info,
     }
 
     std::vector<POLLEDJOB> jobs = KXGetDBFileUsingKey(filter.joblist_key).value_or(std::vector<POLLEDJOB>{});
-    bool queued = false;
+    const auto note = [&] {
+        if (KXPutDBFileUsingKey(filter.joblist_key, jobs) == 0) return true;
+        KXLOG(LOG_LEVEL_ERROR, "Cannot note which jobs of %s are queued", info.name.c_str());
+        return false;
+    };
+    bool is_new = false, queued = false;
+    for (POLLEDJOB& polled : jobs)
+        if (polled.job_id == 0) {
+            polled.job_id = AllocateJobNo() | not_queued_yet;
+            is_new = true;
+        }
+    if (is_new && !note()) jobs.clear();  // the next poll tries again
     for (POLLEDJOB& polled : jobs) {
-        if (polled.job_id != 0) continue;
+        if (!(polled.job_id & not_queued_yet)) continue;
+        const unsigned id = polled.job_id & ~not_queued_yet;
         KXJOB job{.ownership = info.ownership,
                   .name = polled.name,
-                  .id = AllocateJobNo(),
+                  .id = id,
                   .status = JOBSTATUS_WAITING,
                   .queue = QUEUE_SPOOL,
                   .pagesetup_key = polled.pagesetup_key,
@@ -225,14 +241,12 @@ int KXPollInputFilter(const SYSTEMSETTINGS& settings, const DBASEFILEINFO& info,
         job.flags = KXGetJobFlagsForPagesetup(polled.pagesetup_key);
         job.flags2 = KXGetJobFlags2ForPagesetup(polled.pagesetup_key);
         if (filter.flags & INPUTFILTER_IN_PLACE) job.flags |= JOB_FILES_IN_PLACE;
-        const unsigned id = job.id;
-        if (KXJobAddToQueue(std::move(job)) != 0) break;  // no room: the next poll tries again
+        if (!KXJobFindByJobIDReadonly(id) && KXJobAddToQueue(std::move(job)) != 0) break;  // no room
         polled.job_id = id;
         queued = true;
     }
     if (queued) {
-        if (KXPutDBFileUsingKey(filter.joblist_key, jobs) != 0)
-            KXLOG(LOG_LEVEL_ERROR, "Cannot note which jobs of %s are queued", info.name.c_str());
+        if (KXSyncJobs() == 0) note();
         options &= ~POLL_UNCHANGED;
     }
 

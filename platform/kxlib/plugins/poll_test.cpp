@@ -25,7 +25,12 @@ TEST(Poll, queuesEachNewJobOnce)
 
     INPUTFILTER filter{.flags = INPUTFILTER_POLLED, .plugin_file_name = "swan.so"};
     const DBASEFILEINFO info = *KXPutNewDBFile<TYPE_INPUTFILTER>("press", filter);
-    for (unsigned polls = 1; polls <= 2; ++polls) {
+    for (unsigned polls = 1; polls <= 3; ++polls) {
+        if (polls == 3) {  // a kill came when its job was queued and before that was noted
+            auto jobs = *KXGetDBFileUsingKey(filter.joblist_key);
+            jobs.back().job_id |= 1u << 31;
+            KXPutDBFileUsingKey(filter.joblist_key, jobs);
+        }
         unsigned options = 0;
         EXPECT_EQ(KXPollInputFilter({}, info, filter, options), 0);
         EXPECT_EQ(options & POLL_UNCHANGED, 0u);

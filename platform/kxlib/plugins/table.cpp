@@ -3,6 +3,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
 
+#include <memory>
 #include <optional>
 
 PLUGINTABLE<OUTPUTDRIVERINFO> kxdrivers;

@@ -86,8 +86,10 @@ std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const 
                             std::chrono::seconds receive_time)
 {
     struct stat now;
-    const std::string spool_path =
-        GetScratchFile(KXGetVariables()->spool_dir + "/drop/file", spoolEndingFor(name, ".drp"));
+    const std::string& spool = KXGetVariables()->spool_dir;
+    if (::access(spool.c_str(), W_OK) != 0 && errno != ENOENT)
+        return std::string("Cannot write to the spool directory: ") + std::strerror(errno);
+    const std::string spool_path = GetScratchFile(spool + "/drop/file", spoolEndingFor(name, ".drp"));
     if (spool_path.empty() || ::fstat(opened.get(), &now) != 0) return "Cannot write to the spool directory";
     KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename()), {source}, spool_path,
                                 static_cast<std::uint64_t>(now.st_size));
@@ -104,12 +106,18 @@ std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const 
     std::string why_not;
     {
         const KXLOGFILTER quiet([](const LOGMESSAGE&) { return false; });  // each try would log it again
-        if (!writeList() || KXJobAddToQueue(std::move(job)) != 0) why_not = "Its job can't be stored";
+        // A power cut leaves the file in its folder, or with its job.
+        if (!writeList() || KXJobAddToQueue(std::move(job)) != 0 || KXSyncJobs() != 0)
+            why_not = "Its job can't be stored";
+        else if (::fsync(opened.get()) != 0 && errno != EINVAL)
+            why_not = std::string("It isn't whole on the disk: ") + std::strerror(errno);
         else if (!moveToSpool(path, spool_path)) {
             if (KX_CopyFile("/proc/self/fd/" + std::to_string(opened.get()), spool_path) != 0)
                 why_not = std::string("Cannot copy it to the spool directory: ") + std::strerror(errno);
             else if (::fstat(opened.get(), &now) != 0 || !isUnchanged(now, file))
                 why_not = "It was changed while it was copied";
+            else if (const auto copied = KXJobFindByJobIDReadonly(id); copied && !keepReceived(*copied))
+                why_not = "The copy in the spool directory can't be stored";
             else {
                 const REMOVAL removal = remove(path, file);
                 stays = removal == MUST_STAY;
@@ -130,8 +138,8 @@ std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const 
     if (!why_not.empty()) return why_not;
 
     if (const auto kept = failed ? KXJobFindByJobIDReadonly(id) : nullptr) notifyJobFailed(*kept);
-    // cancelled meanwhile
-    if (!failed && KXJobPushNextQueue(id) != 0 && !KXJobFindByJobIDReadonly(id)) ::unlink(spool_path.c_str());
+    if (!failed && KXJobPushNextQueue(id) != 0 && KXJobSetStatus(id, JOBSTATUS_FAILED) != 0)
+        ::unlink(spool_path.c_str());  // it was cancelled meanwhile
     return {};
 }
 

@@ -1,6 +1,7 @@
 #include "programs/ovserver/output/render_again.h"
 
 #include "kxlib/items/output.h"
+#include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -122,4 +123,17 @@ bool takeSheetApart(const std::shared_ptr<const KXJOB>& sheet, const std::vector
             sheet->status == JOBSTATUS_HELD || std::ranges::count(held, page.id) ? JOBSTATUS_HELD : JOBSTATUS_WAITING;
         page.percent = 0;
     });
+}
+
+void makeLostPagesAgain()
+{
+    // The pages of a lost sheet go back to the render queue.
+    for (const KXQUEUE queue : {QUEUE_PRINT, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX})
+        for (const auto& job : KXJobGetGenericQueue(queue)) {
+            if (hasWholePages(*job)) continue;
+            KXLOG(LOG_LEVEL_WARNING,
+                  "Files of job %s didn't reach the disk before the power failed. They are made again",
+                  job->name.c_str());
+            if (KXJobGiveWay(job->id) != 0) renderAgain(job->id);
+        }
 }

@@ -21,3 +21,5 @@ std::vector<std::shared_ptr<const KXJOB>> jobsOnSheet(const KXJOB& sheet);
 // The sheet goes, and its pages wait to be joined anew, but for those that are to be held. False, and nothing has
 // changed: the sheet is being printed, or not all of its pages are there any more.
 bool takeSheetApart(const std::shared_ptr<const KXJOB>& sheet, const std::vector<unsigned>& held);
+// At a start: a power cut has taken files of pages whose jobs were stored. They are made again.
+void makeLostPagesAgain();

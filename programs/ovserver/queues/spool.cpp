@@ -205,7 +205,7 @@ void spool(KXJOB& job, const KXSTEPLOG& log, std::string& directory)
     forgetErrors(job);
     if (writeJobBack(job) != 0) return;
     directory.clear();  // the job's from here on
-    KXJobPushNextQueue(job.id);
+    if (KXJobPushNextQueue(job.id) != 0 && KXJobFindByJobIDReadonly(job.id)) failJob(job, log);
 }
 
 }  // namespace

@@ -1,0 +1,195 @@
+// What was accepted is printed, also when the power fails, and what was printed isn't printed again.
+#include "tests/support/ipp.h"
+#include "tests/support/power.h"
+#include "tests/support/shop.h"
+
+#include "kxlib/items/input.h"
+#include "kxlib/items/output.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/net/rpc.h"
+#include "shared/daemon/rpc_service.h"
+
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+namespace {
+
+// Of no known kind, so that it is sent to the printer as it is.
+std::string plot(const std::string& name, std::size_t size = 100'000)
+{
+    std::string text;
+    while (text.size() < size) text += name + ' ' + std::to_string(text.size()) + '\n';
+    return text;
+}
+
+class PowerCut : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        if (!power->works()) GTEST_SKIP() << "no disk can be mounted here";
+    }
+    void TearDown() override
+    {
+        if (shop.process() > 0) shop.end(SIGKILL);
+        power.reset();
+    }
+    void cut()
+    {
+        power->cut(shop);
+        shop.start();
+        shop.connection = std::make_unique<SERVERCONNECTION>("127.0.0.1", shop.port);
+    }
+
+    std::unique_ptr<POWERSUPPLY> power;
+    SHOP shop{SETTING_PLOT_UNDETECTED | SETTING_NO_ASSET_DROP, [this](SHOP& fresh) {
+                  fs::create_directories(fresh.root / "lib/inputfilters");
+                  fs::copy(fs::path(KX_TREE).parent_path() / "tests/ftp_source.so", fresh.root / "lib/inputfilters");
+                  power = std::make_unique<POWERSUPPLY>(fresh);
+              }};
+};
+
+}  // namespace
+
+TEST_F(PowerCut, losesNoDocumentThatWasAccepted)
+{
+    const DBASEFILEINFO proof = shop.publish("Proof", INPUT_DROP_FOLDER1 | INPUT_TCP, shop.port + 7);
+    FTPSERVER ftp(fs::temp_directory_path() / ("power_cut_test_" + std::to_string(::getpid())));
+    fs::create_directories(ftp.files / "out");
+    power->syncAll();
+
+    // Each returns when the server has accepted the document.
+    const struct {
+        const char* way;
+        std::function<bool(const std::string& document)> hand_in;
+    } cases[] = {
+        {"hot folder",
+         [&](const std::string& document) {
+             shop.drop("Proof", "dropped.plt", document);
+             return waitUntil([&] { return fs::is_empty(shop.root / "drop/Proof"); }, 30s);
+         }},
+        {"raw port",
+         [&](const std::string& document) {
+             const TALK port(shop.port + 7);
+             if (!port.send(document)) return false;
+             port.finish();
+             return port.endsInOrder();
+         }},
+        {"IPP",
+         [&](const std::string& document) {
+             TALK port(shop.ipp_port);
+             return port.send(post("/Proof", printJob("Proof") + document)) && ippStatus(port.answer()) == 0;
+         }},
+        {"client port",
+         [&](const std::string& document) {
+             std::ofstream(ftp.directory / "document") << document;
+             shop.submit("Proof", "poster.plt", ftp.directory / "document");
+             return true;
+         }},
+        {"cluster port",
+         [&](const std::string& document) {
+             std::ofstream(ftp.directory / "document") << document;
+             const auto rpc = KXRPC::connect("127.0.0.1", shop.port + 3);
+             rpc->WriteCall(SLAVEPROC_SUBMIT_FILE_AS_PUBLICATION_RETURN_JOBID);
+             rpc->WriteString("poster.plt");
+             for (const KXKEY_ELEMENT key : {proof.key, KXKEY_ELEMENT(), KXKEY_ELEMENT()}) rpc->WriteKXKEY(key);
+             rpc->WriteULong(0);  // no job ticket follows
+             rpc->WriteULong(1);
+             rpc->WriteKXKEY({});
+             rpc->WriteLong(0);
+             rpc->WriteString("");
+             rpc->WriteLong(0);
+             rpc->WriteULong(0);
+             rpc->WriteULong(0);
+             unsigned word = 0;
+             int job = 0;
+             return rpc->WriteFlush() + rpc->ReadULong(word) == 0 && word == RPC_OK &&
+                    rpc->WriteFile(ftp.directory / "document") + rpc->ReadLong(job) == 0 && job > 0;
+         }},
+    };
+    std::size_t handed_in = 0;
+    for (const auto& c : cases) {
+        const std::string document = plot(c.way);
+        ASSERT_TRUE(c.hand_in(document)) << c.way;
+        cut();
+        std::size_t found = 0;
+        for (const KXJOB& job : shop.jobs(QUEUE_PRINT, ++handed_in)) found += shop.documentOf(job) == document;
+        EXPECT_EQ(found, 1u) << c.way << '\n' << shop.log();
+    }
+    EXPECT_EQ(shop.jobs(QUEUE_PRINT).size(), handed_in) << "none is there twice";
+
+    // The server fetches these itself, so there is nobody whom it would answer.
+    std::ofstream(ftp.files / "out/page.ps") << SHOP::small_page;
+    shop.add<TYPE_INPUTFILTER>(
+        "Source",
+        {.address = ftp.address, .flags = INPUTFILTER_POLLED, .plugin_file_name = "ftp_source.so", .poll_interval = 1});
+    power->syncAll();
+    ASSERT_EQ(shop.jobs(QUEUE_ASSET, 1).size(), 1u) << shop.log();
+    cut();
+    ASSERT_EQ(shop.jobs(QUEUE_ASSET, 1).size(), 1u) << shop.log();
+    EXPECT_EQ(shop.documentOf(shop.jobs(QUEUE_ASSET)[0]), SHOP::small_page);
+    ftp.stop();
+    fs::remove_all(ftp.directory);
+}
+
+TEST_F(PowerCut, repeatsNoPrintedCopy)
+{
+    KXLISTENER printer;
+    ASSERT_EQ(printer.open(0, 5), 0);
+    shop.change<TYPE_DESTINATION>("Folder", [&](DESTINATION& destination) {
+        destination.plugin_file_name = "rawsocket.so";
+        destination.address = "127.0.0.1:" + std::to_string(printer.port());
+    });
+    shop.change<TYPE_PRINTER>("Printer", [](PRINTER& item) { item.flags = PRINTER_ENABLED; });
+    power->syncAll();
+
+    const auto nextCopy = [&, never = ABORTFLAG()] { return printer.accept(60s, never).value_or(KXPEER()).socket; };
+    const auto bytesPrinted = [](int socket) {
+        std::vector<char> block(1 << 20);
+        std::size_t size = 0;
+        for (int got; (got = KX_recv(socket, block.data(), block.size(), 60s)) > 0;)
+            size += static_cast<std::size_t>(got);
+        KX_closesocket(socket);
+        return size;
+    };
+    const std::string document = plot("copy", 20'000'000);  // more than the buffers of a connection hold
+    std::ofstream(shop.root / "document") << document;
+    shop.submit("Model", "poster.plt", shop.root / "document", 3);
+    EXPECT_EQ(bytesPrinted(nextCopy()), document.size());
+    int second = nextCopy();
+    cut();
+    KX_closesocket(second);
+    for (const char* const copy : {"second", "third"})
+        EXPECT_EQ(bytesPrinted(nextCopy()), document.size()) << copy << '\n' << shop.log();
+    EXPECT_EQ(shop.jobs(QUEUE_DONE, 1).size(), 1u) << "it isn't printed again\n" << shop.log();
+}
+
+// Nobody waits until pages are on the disk, but their jobs are there with the next document.
+TEST_F(PowerCut, pagesThatDidNotReachTheDiskAreMadeAgain)
+{
+    power->syncAll();
+    std::ofstream(shop.root / "page.ps") << SHOP::small_page;
+    shop.submit("Model", "page.ps", shop.root / "page.ps");
+    const auto printFile = [&] {
+        const KXJOB job = shop.jobs(QUEUE_PRINT, 1).at(0);
+        return KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files.at(0);
+    };
+    const std::uint64_t size = printFile().size;
+    std::ofstream(shop.root / "next") << plot("next");
+    shop.submit("Model", "next.plt", shop.root / "next");
+    cut();
+    EXPECT_EQ(shop.jobs(QUEUE_PRINT, 2).size(), 2u) << shop.log();
+    EXPECT_EQ(fs::file_size(shop.root / printFile().path), size);
+    EXPECT_EQ(countOf(shop.log(), "didn't reach the disk"), 1u) << shop.log();
+}
+
+TEST_F(PowerCut, aServerStartsOnADiskWithoutAFreeByte)
+{
+    for (const int signal : {SIGTERM, SIGKILL}) {
+        shop.end(signal);
+        power->fill();
+        shop.start();
+        EXPECT_TRUE(shop.client("jobs").empty()) << shop.log();
+    }
+}
