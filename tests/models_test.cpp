@@ -1,6 +1,7 @@
 // A printer of every kind is set up by its model's name alone, and prints with what its driver proposes.
 #include "kxlib/items/output.h"
 #include "libs/libkx_canon/testing/ivec_printer.h"
+#include "libs/libkx_epson/testing/replies.h"
 #include "programs/kxclient/commands.h"
 #include "tests/support/added_printer.h"
 #include "tests/support/standins.h"
@@ -160,7 +161,7 @@ TEST(Models, areKnownByEachNameOfTheListAndAsItStandsOnTheMachine)
     EXPECT_THAT(addOnce(server, "SC-P9100").said, HasSubstr("\n    Epson SureColor SC-P9000"));
     EXPECT_THAT(addOnce(server, "SureColor SC-P9000 Spectro").said,
                 HasSubstr("are like it:\n    Epson SureColor SC-P9000"));
-    EXPECT_THAT(addOnce(server, "Heidelberg").said, HasSubstr("`kxclient plugins drivers` lists them all"));
+    EXPECT_THAT(addOnce(server, "Heidelberg").said, HasSubstr("`bin/kxclient plugins drivers` lists them all"));
 }
 
 TEST(Models, areSetUpByTheirNamesAndPrint)
@@ -265,7 +266,12 @@ TEST(Models, waitForABusyPrinterAndTellWhatIsWrongWithAnAddress)
     const SHORTPAUSES pauses(50);
     NETWORK network;
     IVECPRINTER busy(network), other(network);
-    SCRIPTEDPRINTER off(network);
+    SCRIPTEDPRINTER off(network), epson(network);
+    epson.onConnection(print_port, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+    epson.onDatagram(161, [](const std::string& request) {
+        const bool asks_for_model = request.find("\x19\x03\x02\x01\x03") != std::string::npos;
+        return snmpAnswer(request, asks_for_model ? "EPSON SC-P9500" : '\0' + statusReply(statusRecord(1, {4})));
+    });
     other.model = "PRO-4100 series";
     for (IVECPRINTER* const printer : {&busy, &other})
         printer->scripted.onConnection(print_port, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
@@ -280,6 +286,7 @@ TEST(Models, waitForABusyPrinterAndTellWhatIsWrongWithAnAddress)
         {"PRO-2000 ipp://" + busy.scripted.address, "Printers aren't reached by ipp"},
         {"PRO-2000 " + other.scripted.address, "is no Canon imagePROGRAF PRO-2000; it calls itself PRO-4100"},
         {"PRO-2000 " + off.address, "No printer answers at"},
+        {"SC-P9000 " + epson.address, "is no Epson SureColor SC-P9000; it calls itself EPSON SC-P9500"},
     };
     for (const auto& c : cases) {
         EXPECT_THAT(server.client("addprinter Roll " + c.arguments), HasSubstr(c.said)) << c.arguments;

@@ -1,8 +1,10 @@
 // Printers of every kind are set up with one command, and print rightly.
+#include "kxlib/files/unique_fd.h"
 #include "tests/support/added_printer.h"
 #include "tests/support/cluster.h"
 
 #include <csignal>
+#include <fcntl.h>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <set>
@@ -97,12 +99,14 @@ TEST_F(Printers, nothingIsAddedWhenAStepFails)
     fs::remove(server.root / "kit");
     server.end(SIGTERM);
     server.start();
+    server.client("copy pagesetup SC-P9000 A_B");
     const std::string before = allItems();
     const struct {
         std::string arguments;
         const char* said;
     } cases[] = {
         {"A heron.so", "The Heron kit is missing"},
+        {"A/B drv-epson-sc-p9500", "would take files of A_B"},
         {"A 140", "\n    Heron 1400\n"},  // among the names that are like it
         {"A 1300 ipp://192.0.2.1", "Printers aren't reached by ipp"},
         {"A heron.so --colours extended", "cmyk | rgb | grey | black | ncolour"},
@@ -116,6 +120,39 @@ TEST_F(Printers, nothingIsAddedWhenAStepFails)
         EXPECT_THAT(server.client("addprinter " + c.arguments), HasSubstr(c.said));
         EXPECT_EQ(allItems(), before) << c.arguments;
     }
+}
+
+// Files that nobody has taken yet are still open, so they rest in their hot folders.
+TEST_F(Printers, keepTheFilesInTheirHotFoldersToThemselves)
+{
+    constexpr int files = 20;
+    server.client("addprinter Posters heron.so");
+    server.client("addprinter Banners heron.so");
+    std::vector<UniqueFd> open;
+    for (const std::string name : {"Posters", "Banners"})
+        for (int number = 0; number < files; ++number) {
+            const std::string file = name + std::to_string(number) + ".ps";
+            server.drop(name, file, ADDEDPRINTER::small_page);
+            open.emplace_back(::open((server.root / "drop" / name / file).c_str(), O_WRONLY | O_CLOEXEC));
+        }
+
+    EXPECT_THAT(server.client("rename printer Posters Art"), testing::Not(HasSubstr("kxclient")));
+    const std::string removed = server.client("removeprinter Banners");
+    EXPECT_THAT(removed, HasSubstr("20 files stay in its hot folder, " + (server.root / "drop/Banners").string()));
+    server.end(SIGTERM);
+    server.start();
+    EXPECT_THAT(server.client("addprinter Posters heron.so"), testing::Not(HasSubstr("files lay")));
+    EXPECT_THAT(server.client("addprinter Banners heron.so"), HasSubstr("20 files lay in drop/Banners before"));
+    const std::size_t restore = removed.find("restore pagesetup");
+    EXPECT_THAT(server.client(removed.substr(restore, removed.find('`', restore) - restore)),
+                HasSubstr("its hot folder is that of Banners now"));
+
+    open.clear();
+    EXPECT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_DONE).size() == files; }));
+    for (const KXJOB& job : jobsIn(server, QUEUE_DONE)) EXPECT_THAT(job.source, HasSubstr("Art"));
+    const fs::directory_iterator aside(server.root / "drop/Banners (not printed)");
+    EXPECT_EQ(std::distance(begin(aside), end(aside)), files);
+    EXPECT_TRUE(fs::is_empty(server.root / "drop/Banners"));
 }
 
 // It waits for the printer's papers until the user has enough.
@@ -216,6 +253,8 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
         {"media", "x_resolution=-3", "can't be below 0"},
         {"media", "output_profile=printers/nothing.icc", "There is no profile printers/nothing.icc"},
         {"media", "colourspace=19", "it can be 1 (RGB), "},
+        {"media", "output_profile=monitors/sRGB.icc colourspace=2", "is for 3 inks or colours, but CMYK has 4"},
+        {"pagesetup", "duplex=on", "doesn't print on both sides"},
         {"pagesetup", "intent=9", "There is no rendering intent 9"},
         {"pagesetup", "copies=100000", "999 are the most"},
         {"pagesetup", "press_profile=../../etc/kx.conf", "There is no profile"},

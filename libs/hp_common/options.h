@@ -2,6 +2,7 @@
 // The options that follow from what a kit says of a printer.
 
 #include "kxlib/usergui/options.h"
+#include "libs/hp_common/paper_list.h"
 
 #include <functional>
 
@@ -35,6 +36,6 @@ void placePrintModes(OPTIONEDITOR& editor, const USERGUI& options, unsigned pape
                      const std::function<CHOICES(const std::string& paper)>& modes_of);
 
 // Notes whether the papers are only those of other printers, until this one has listed its own.
-void noteWhosePapers(USERGUI& options, unsigned paper_id, bool of_others);
+void noteWhosePapers(USERGUI& options, unsigned paper_id, const PAPERLIST& papers);
 
 }  // namespace hp

@@ -34,6 +34,7 @@ public:
             const int printer_id = status.printer_id;
             status = reader_.status;
             status.printer_id = printer_id;
+            status.model = reader_.model_text;
         }
         return POLLRESULT::ANSWERED;
     }

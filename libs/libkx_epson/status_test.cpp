@@ -69,10 +69,10 @@ TEST_F(EpsonStatus, asksForTheFirmwareUntilItHasItAndAlwaysForTheModel)
     auto monitor = epsonStatusMonitorCreate(id, report, status_of::sc_p9500);
     const PRINTERSTATUS status = waitForReports(3);
     monitor.reset();
-    EXPECT_EQ(status,
-              (PRINTERSTATUS{.printer_id = id,
-                             .state = PRINTERSTATE_READY,
-                             .infos = {{.text = "Model : EPSON SC-P9500"}, {.text = "Firmware version : LS05"}}}));
+    EXPECT_EQ(status, (PRINTERSTATUS{.printer_id = id,
+                                     .state = PRINTERSTATE_READY,
+                                     .infos = {{.text = "Model : EPSON SC-P9500"}, {.text = "Firmware version : LS05"}},
+                                     .model = "EPSON SC-P9500"}));
 
     const std::vector<std::string> requests = printer.received(161);
     EXPECT_EQ(hex(requests.at(0)), "302C02010004067075626C6963A01F02042E90C47A0201000201003011300F"

@@ -232,7 +232,7 @@ TEST_F(HpJob, anotherThreadWaitsForASlowRow)
                                     .value();
     auto slow = std::async(std::launch::async, [&] { return print(printer, optionsOf(printer)); });
     while (!kit.waits("hpldrlgl", "HPDRLGL_RasterRow")) std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    EXPECT_TRUE(HPRasterlib::open("Heron", {}));
+    EXPECT_TRUE(HPRasterlib::open("Heron", {}, ""));
     EXPECT_FALSE(slow.get());
     const std::vector<std::string> calls = kit.callNames("hpldrlgl");
     EXPECT_EQ(*(std::ranges::find(calls, "HPDRLGL_RasterStart") + 1), "HPDRLGL_RasterRow");

@@ -91,7 +91,7 @@ std::optional<HPRasterlib> HPRasterlib::open(const std::string& model, MODEUSE u
     HPRasterlib printer;
     printer.kit_ = hpldrlgl();
     printer.model_ = model;
-    printer.papers_ = knownSuppliedMediaPath(model, address);
+    printer.papers_ = papersOf(model, address).present();
     printer.use_ = use;
     if (!printer.kit_) {
         KXLOG(LOG_LEVEL_ERROR, "HP's raster library, Frameworks/libhpldrlgl.so, is missing");

@@ -88,7 +88,7 @@ class HPRasterlib {
 public:
     // The address, as the name of a file, tells whose papers count (see supplied_media.h). Nothing comes back (logged)
     // when the library isn't installed or doesn't know the model.
-    static std::optional<HPRasterlib> open(const std::string& model, MODEUSE use, const std::string& address = {});
+    static std::optional<HPRasterlib> open(const std::string& model, MODEUSE use, const std::string& address);
 
     const HpldrlglKit& kit() const { return *kit_; }
     // Starts a job of the library on this printer's papers. The result is 0 or the library's error code.

@@ -118,7 +118,7 @@ TEST_F(HpPrinter, anUnknownModelOrABrokenDescriptionIsTold)
     const USERGUI options;
     EXPECT_FALSE(open("<broken", "").value().getPrintmode(&options, "K"));
     EXPECT_THAT(logged, HasSubstr("No PrinterInfo available"));
-    EXPECT_FALSE(HPRasterlib::open("Egret", {}));
+    EXPECT_FALSE(HPRasterlib::open("Egret", {}, ""));
     EXPECT_THAT(logged, HasSubstr("Error 1 while querying printer info"));
 }
 

@@ -25,17 +25,10 @@ int giveLocked(const HpldrlglKit& library, const std::string& model, const std::
 
 }  // namespace
 
-std::string suppliedMediaPath(const std::string& model, const std::string& address)
+hp::PAPERLIST papersOf(const std::string& model, const std::string& address)
 {
-    const std::string of_printer = address.empty() ? "" : '-' + address;
-    return "lib/media/hp/" + MakeValidFilename(model) + of_printer + ".media";
-}
-
-std::string knownSuppliedMediaPath(const std::string& model, const std::string& address)
-{
-    const std::string own = suppliedMediaPath(model, address);
-    std::error_code error;
-    return std::filesystem::exists(KXPageDataPath(own), error) ? own : suppliedMediaPath(model);
+    const std::string of_model = "lib/media/hp/" + MakeValidFilename(model);
+    return {of_model + (address.empty() ? "" : '-' + address) + ".media", of_model + ".media"};
 }
 
 int supplyMedia(const HpldrlglKit& library, const std::string& model, const std::string& address,
@@ -46,11 +39,10 @@ int supplyMedia(const HpldrlglKit& library, const std::string& model, const std:
     if (giveLocked(library, model, settings) != 0) return -1;
     if (queryPrintmodesLocked(library, model, document) != 0 || !document.child("PrintModes").child("PrintMode")) {
         KXLOG(LOG_LEVEL_ERROR, "The %s has listed no papers", model.c_str());
-        useSuppliedMediaLocked(library, model, knownSuppliedMediaPath(model, address));
+        useSuppliedMediaLocked(library, model, papersOf(model, address).present());
         return -1;
     }
-    if (KXReplaceFile(suppliedMediaPath(model), settings) != 0) return -1;
-    return KXReplaceFile(suppliedMediaPath(model, address), settings);
+    return papersOf(model, address).store(settings);
 }
 
 void useSuppliedMediaLocked(const HpldrlglKit& library, const std::string& model, const std::string& path)

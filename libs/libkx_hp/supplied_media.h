@@ -1,19 +1,17 @@
 #pragma once
 // The media that printers supply. HP's raster library holds those of one printer for each model in memory; files keep
-// them for the next start, for render nodes, and for the other printers of the model. A printer's address, given as the
-// name of a file, tells these apart; without one, the media are those of the printer of the model that has answered
-// last.
+// them for the next start, for render nodes, and for the other printers of the model. Addresses are given as the names
+// of files; that of an unknown printer is empty.
 
 #include "kits/hpldrlgl/hpldrlgl.h"
 #include "kxlib/xml/xml.h"
+#include "libs/hp_common/paper_list.h"
 
 #include <string>
 
 namespace hpraster {
 
-// Both are relative to the installation. The second one is the model's as long as that printer has supplied none.
-std::string suppliedMediaPath(const std::string& model, const std::string& address = {});
-std::string knownSuppliedMediaPath(const std::string& model, const std::string& address);
+hp::PAPERLIST papersOf(const std::string& model, const std::string& address);
 
 // Gives the library new media settings of a printer, and keeps them. Settings without a paper are refused. The result
 // is 0 or, after logging, -1.

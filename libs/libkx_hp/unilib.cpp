@@ -144,7 +144,7 @@ int hpGetUniLibData(const std::string& address, const std::string& model, const 
     if (isSet(abort)) return 0;
     if (counter) counter = counter->c_str() + (' ' + printer);  // a NUL ends the counter
     if (!counter || !isStoredCounter(path, *counter) ||
-        !std::filesystem::exists(suppliedMediaPath(model, printer_name), error)) {
+        !std::filesystem::exists(papersOf(model, printer_name).of_printer, error)) {
         const std::optional<std::string> media = line.mediaInformation();
         if (!media && !isSet(abort)) KXLOG(LOG_LEVEL_WARNING, "Cannot fetch the media of host %s", address.c_str());
         if (!media || supplyMedia(*library, model, printer_name, *media) != 0) return -1;

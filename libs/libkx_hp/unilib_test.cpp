@@ -66,7 +66,7 @@ TEST_F(HpUniLib, reachesThePrinterThroughOurSockets)
 
     kit.set("unilib", R"({"port": 1})");
     EXPECT_EQ(hpGetUniLibData(printer.address, "Stork", "SN1", nullptr), 0);
-    EXPECT_THAT(HPRasterlib::open("Stork", {}).value().supportedMedia(),
+    EXPECT_THAT(HPRasterlib::open("Stork", {}, "").value().supportedMedia(),
                 testing::ElementsAre(testing::Field(&LISTEDPAPER::name, "Canvas")));
     EXPECT_EQ(hpUniLibTriggerCalibration(printer.address, "Stork", "COLOR", nullptr), 0);
 

@@ -179,7 +179,7 @@ TEST_F(Job, failsWithAMessageAndLeavesNothingOpen)
     EXPECT_FALSE(print({.model = model, .options = setup.options, .bits = 16}));
     EXPECT_THAT(logged, HasSubstr("bpp mismatch 16 is not equal to 8"));
     EXPECT_TRUE(print({.model = model})) << "options that were stored before the papers came";
-    std::filesystem::remove(medialibPath(model));
+    std::filesystem::remove(papersOf(model, "").of_model);
     EXPECT_FALSE(print({.model = model}));
     EXPECT_THAT(logged, HasSubstr("No PrinterInfo available"));
     expectNothingOpen();

@@ -40,22 +40,16 @@ template <class Map> std::vector<std::string> keysOf(const Map& map)
 
 }  // namespace
 
-std::string medialibPath(const std::string& model, const std::string& address)
+hp::PAPERLIST papersOf(const std::string& model, const std::string& address)
 {
-    const std::string of_printer = address.empty() ? "" : '-' + address;
-    return isPlainFileName(model) ? "lib/media/hp/" + model + "/medialib" + of_printer + ".xml" : "";
-}
-
-std::string knownMedialibPath(const std::string& model, const std::string& address)
-{
-    const std::string own = medialibPath(model, address);
-    std::error_code error;
-    return std::filesystem::exists(KXPageDataPath(own), error) ? own : medialibPath(model);
+    if (!isPlainFileName(model)) return {};
+    const std::string of_model = "lib/media/hp/" + model + "/medialib";
+    return {of_model + (address.empty() ? "" : '-' + address) + ".xml", of_model + ".xml"};
 }
 
 XMLELEMENT openMedialibrary(const std::string& model, const std::string& address)
 {
-    const std::string path = KXPageDataPath(knownMedialibPath(model, address));
+    const std::string path = KXPageDataPath(papersOf(model, address).present());
     std::error_code error;
     if (!std::filesystem::exists(path, error)) return {};
     const std::optional<std::string> text = KXReadFile(path);
@@ -71,17 +65,7 @@ int saveMedialibrary(const XMLELEMENT& document, const std::string& model, const
         KXLOG(LOG_LEVEL_ERROR, "The %s has listed no papers", model.c_str());
         return -1;
     }
-    const std::filesystem::path path = medialibPath(model);
-    std::error_code error;
-    std::filesystem::create_directories(path.parent_path(), error);
-    if (error) {
-        KXLOG(LOG_LEVEL_ERROR, "Failed to create directory %s", path.parent_path().c_str());
-        return -1;
-    }
-    const std::string text = documentText(document);
-    if (KXReplaceFile(path, text) == 0 && KXReplaceFile(medialibPath(model, address), text) == 0) return 0;
-    KXLOG(LOG_LEVEL_ERROR, "Failed to write media library %s", path.c_str());
-    return -1;
+    return papersOf(model, address).store(documentText(document));
 }
 
 std::string printmodeString(const XMLELEMENT& printmode, bool long_form)

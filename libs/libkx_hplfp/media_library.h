@@ -1,10 +1,10 @@
 #pragma once
 // The papers that a printer knows, and their contone print modes. A copy of its list is kept, so that options can be
-// edited while the printer is off. The printer's address, given as the name of a file, tells printers of one model
-// apart; without one, the list is that of the printer of the model that has answered last.
+// edited while the printer is off. Addresses are given as the names of files; that of an unknown printer is empty.
 
 #include "kxlib/usergui/papers.h"
 #include "kxlib/xml/xml.h"
+#include "libs/hp_common/paper_list.h"
 
 #include <map>
 #include <string>
@@ -12,14 +12,11 @@
 
 namespace hplfp {
 
-// The list's file, relative to the installation; empty if the model can't be the name of a directory.
-std::string medialibPath(const std::string& model, const std::string& address = {});
-
-// The same, but that of the model as long as there is none of that printer.
-std::string knownMedialibPath(const std::string& model, const std::string& address);
+// Its paths are empty if the model can't be the name of a directory.
+hp::PAPERLIST papersOf(const std::string& model, const std::string& address);
 
 // The missing element comes back for a printer that hasn't been seen yet and, after logging, for an unreadable file.
-XMLELEMENT openMedialibrary(const std::string& model, const std::string& address = {});
+XMLELEMENT openMedialibrary(const std::string& model, const std::string& address);
 
 // Keeps the list for the printer and for its model. Readers see the old file or the whole new one. A document without a
 // paper is refused. The result is 0 or, after logging, -1.

@@ -51,7 +51,7 @@ private:
     // The papers of a printer that was exchanged for another model don't replace those of the set-up's model.
     bool isAnotherModel() const
     {
-        if (product_ == model_ || !openMedialibrary(model_) || !isSupportedModel(product_)) return false;
+        if (product_ == model_ || !openMedialibrary(model_, "") || !isSupportedModel(product_)) return false;
         KXLOG(LOG_LEVEL_ERROR, "The printer is an %s, but its media set-up is for an %s", product_.c_str(),
               model_.c_str());
         return true;

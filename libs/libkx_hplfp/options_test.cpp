@@ -32,7 +32,7 @@ TEST_F(Sdk, offersWhatThePrinterSupports)
 
     answer("sampleCapabilities.xml", sample("sampleCapabilities.xml", "Supported=\"true\"", "Supported=\"TRUE\""));
     options.gadgets.push_back({.id = PRINT_AREA});
-    updateUSERGUI(*HPLFPSDKlib::openForOptions(model), options, 0);
+    updateUSERGUI(*HPLFPSDKlib::openForOptions(model, ""), options, 0);
     EXPECT_EQ(chosen(options), "Paper type=Photo Gloss Paper\nPrint mode= 300x 300dpi   4 Pass Fast\n");
     EXPECT_EQ(options.gadgets.size(), 3u);
 }
@@ -43,7 +43,7 @@ TEST_F(Sdk, keepsChoicesByTheirTextWhenTheListsChange)
     USERGUI options = optionsWith({{PRINT_MODE, " 600x 600dpi   8 Pass Normal"}, {MARGIN_TYPE, "Borderless"}, matte});
     EXPECT_EQ(optionText(&options, PRINT_MODE), " 600x 600dpi   8 Pass Normal");
     answer("sampleCapabilities.xml", sample("sampleCapabilities.xml", "SmallMargin", "Other"));
-    updateUSERGUI(*HPLFPSDKlib::openForOptions(model), options, 0);
+    updateUSERGUI(*HPLFPSDKlib::openForOptions(model, ""), options, 0);
     EXPECT_EQ(getMarginKind(&options), MARGINKIND::BORDERLESS);
 
     options = optionsWith({{PRINT_MODE, "1200x1200dpi  16 Pass Best"}, matte});
@@ -72,7 +72,7 @@ TEST_F(Sdk, declaresTheColoursThatAPageHasUnlessTheyWereChosenByHand)
         for (const char* const when : {" as stored", " after a refresh"}) {
             EXPECT_EQ(declaredNumbers(&options, SRGB), c.of_srgb_page) << c.what << when;
             EXPECT_EQ(declaredNumbers(&options, DEVICE), c.of_device_page) << c.what << when;
-            updateUSERGUI(*HPLFPSDKlib::openForOptions(model), options, 0);
+            updateUSERGUI(*HPLFPSDKlib::openForOptions(model, ""), options, 0);
         }
     }
 }
@@ -81,14 +81,14 @@ TEST_F(Sdk, findsThePrintModeFromTheOptionsAlone)
 {
     USERGUI options = optionsWith({{PRINT_MODE, "1200x1200dpi  16 Pass Best"}});  // it is a borderless one
     std::filesystem::remove_all("lib");
-    const auto mode = getPrintmode(*HPLFPSDKlib::openForJob(&options, model), &options, "RGB");
+    const auto mode = getPrintmode(*HPLFPSDKlib::openForJob(&options, model, ""), &options, "RGB");
     ASSERT_TRUE(mode) << logged;
     EXPECT_EQ(mode->resolution, (hp::RESOLUTION{1200, 1200}));
     EXPECT_EQ(mode->raster_config_key, "CONTONE-1200-RGB");
     EXPECT_EQ(mode->media_id, "2000");
 
     KXUserGuiFindGadget(CURRENT_PRINTMODE, &options)->text_value.resize(200);
-    EXPECT_FALSE(HPLFPSDKlib::openForJob(&options, model));
+    EXPECT_FALSE(HPLFPSDKlib::openForJob(&options, model, ""));
 }
 
 TEST_F(Sdk, saysWhyAPrintModeCannotBeUsed)
@@ -107,11 +107,11 @@ TEST_F(Sdk, saysWhyAPrintModeCannotBeUsed)
         const auto changed = [&](std::string name) {
             return name == c.file ? sample(name, c.from, c.to) : sample(name);
         };
-        std::ofstream(medialibPath(model)) << changed("medialib.xml");
+        std::ofstream(papersOf(model, "").of_model) << changed("medialib.xml");
         answer("sampleCapabilities.xml", changed("sampleCapabilities.xml"));
         const USERGUI options = optionsWith();
         logged.clear();
-        EXPECT_FALSE(getPrintmode(*HPLFPSDKlib::openForOptions(model), &options, c.colourspace)) << c.to;
+        EXPECT_FALSE(getPrintmode(*HPLFPSDKlib::openForOptions(model, ""), &options, c.colourspace)) << c.to;
         EXPECT_THAT(logged, HasSubstr(c.message)) << c.to;
     }
 }

@@ -18,19 +18,6 @@ namespace {
 constexpr const char* query_names[] = {"getPrinterConfiguration", "getInkSystemStatus", "getPrinterStatus",
                                        "getAlertStatus", "getMediaInformation"};
 
-// The papers that the options carry are still on the list, or there is no list.
-bool areStillListed(const MEDIALIBRARY& carried, const std::string& model, const std::string& address)
-{
-    const std::vector<LISTEDPAPER> listed = MEDIALIBRARY(openMedialibrary(model, address)).supportedMedia();
-    if (listed.empty()) return true;
-    for (const LISTEDPAPER& paper : carried.supportedMedia()) {
-        if (std::ranges::count(listed, paper.id, &LISTEDPAPER::id) > 0) continue;
-        refuseGonePaper(paper.name);
-        return false;
-    }
-    return true;
-}
-
 // One attempt. There is no result if the device has no manager for that kind of document.
 std::optional<unsigned> askOnce(HPLFPSDK::IDevice& device, QUERY document, unsigned char** text, unsigned long* size)
 {
@@ -73,7 +60,17 @@ std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::openForJob(const USERGUI* options, con
     }
     if (kept.isEmpty()) return openForOptions(model, address);
     auto printer = create(model, std::move(media));
-    return printer && areStillListed(printer->media(), model, address) ? std::move(printer) : nullptr;
+    if (!printer) return nullptr;
+    const std::vector<LISTEDPAPER> carried = printer->media().supportedMedia(),
+                                   listed = MEDIALIBRARY(openMedialibrary(model, address)).supportedMedia();
+    if (carried.empty() || listed.empty()) return printer;
+    const LISTEDPAPER* const present = findListed(carried[0], listed);
+    if (!present) {
+        refuseGonePaper(carried[0].name);
+        return nullptr;
+    }
+    if (present->id != carried[0].id) return openForOptions(model, address);
+    return printer;
 }
 
 std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::create(const std::string& model, XMLELEMENT media, const std::string& host,
@@ -132,7 +129,7 @@ int HPLFPSDKlib::updateMediaLibrary(const ABORTFLAG& abort, CLOCK& clock, std::c
 {
     const std::string address = addressAsFileName(host_);
     std::error_code missing;
-    const auto written = std::filesystem::last_write_time(medialibPath(model_, address), missing);
+    const auto written = std::filesystem::last_write_time(papersOf(model_, address).of_printer, missing);
     if (!missing && std::filesystem::file_time_type::clock::now() - written <= oldest) return 0;
     const XMLELEMENT document = query(QUERY::MEDIA, abort, clock);
     return document ? saveMedialibrary(document, model_, address) : -1;

@@ -19,13 +19,13 @@ public:
                                              const ABORTFLAG* stop = nullptr);
 
     // The others need no printer. Its address, as the name of a file, chooses the media library.
-    static std::unique_ptr<HPLFPSDKlib> openForOptions(const std::string& model, const std::string& address = {});
+    static std::unique_ptr<HPLFPSDKlib> openForOptions(const std::string& model, const std::string& address);
 
     // Opens with the one paper and print mode that the options carry in them. Options that were stored before the
-    // printer's papers came carry none, and its media library takes their place. Null after logging, also when the
-    // printer no longer lists the paper.
+    // printer's papers came carry none, and its media library takes their place. So it does when the printer lists the
+    // paper under another id. Null after logging, also when the printer no longer lists the paper.
     static std::unique_ptr<HPLFPSDKlib> openForJob(const USERGUI* options, const std::string& model,
-                                                   const std::string& address = {});
+                                                   const std::string& address);
 
     const DEVICE& device() const { return *device_; }
     const CAPABILITIES& capabilities() const { return capabilities_; }

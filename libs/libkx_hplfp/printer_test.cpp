@@ -11,7 +11,7 @@ namespace {
 TEST_F(Sdk, sharesTheDeviceOfAHostUntilItsLastUserCloses)
 {
     auto by_name = HPLFPSDKlib::open(model, "127.1"), by_address = HPLFPSDKlib::open(model, "127.0.0.1");
-    auto first_alone = HPLFPSDKlib::openForOptions(model), second_alone = HPLFPSDKlib::openForOptions(model);
+    auto first_alone = HPLFPSDKlib::openForOptions(model, ""), second_alone = HPLFPSDKlib::openForOptions(model, "");
     ASSERT_TRUE(by_name && by_address && first_alone && second_alone) << logged;
     EXPECT_EQ(calls("hplfpsdk_init").size(), 1u);
     EXPECT_EQ(calls("hplfpsdk_getNewPrinter").size(), 3u);
@@ -48,7 +48,7 @@ TEST_F(Sdk, saysWhyItCannotOpen)
     EXPECT_TRUE(HPLFPSDKlib::open(model, "127.0.0.1")) << "a failure is not remembered";
 
     answer("sampleCapabilities.xml", sample("sampleCapabilities.xml", "RasterConfigList", "Other"));
-    EXPECT_FALSE(HPLFPSDKlib::openForOptions(model));
+    EXPECT_FALSE(HPLFPSDKlib::openForOptions(model, ""));
     EXPECT_THAT(logged,
                 HasSubstr("Could not find RasterConfigList tag in printer xml\nCannot parse capabilities for HP"));
     expectNothingOpen();
@@ -100,7 +100,7 @@ TEST_F(Sdk, aPrinterThatNeverAnswersHoldsUpOnlyItself)
 
         const auto other = HPLFPSDKlib::open(model, "127.0.2.1");
         EXPECT_TRUE(other && other->query(QUERY::PRINTER_STATUS, clock.stop, clock)) << logged;
-        EXPECT_TRUE(HPLFPSDKlib::openForOptions(model)) << "jobs need no printer";
+        EXPECT_TRUE(HPLFPSDKlib::openForOptions(model, "")) << "jobs need no printer";
         const std::size_t asked = calls("hplfpsdk_getNewPrinter").size();
         EXPECT_FALSE(HPLFPSDKlib::open(model, host)) << "one call waits already";
         EXPECT_EQ(calls("hplfpsdk_getNewPrinter").size(), asked);
@@ -114,11 +114,11 @@ TEST_F(Sdk, aPrinterThatNeverAnswersHoldsUpOnlyItself)
 
 TEST_F(Sdk, refreshesAnOldMediaLibraryAndKeepsItAfterAFailure)
 {
-    fs::copy_file(medialibPath(model), medialibPath(model, "127.0.0.1"));
-    const auto firstPaper = [] { return HPLFPSDKlib::openForOptions(model)->media().supportedMedia().at(0).name; };
+    fs::copy_file(papersOf(model, "").of_model, papersOf(model, "127.0.0.1").of_printer);
+    const auto firstPaper = [] { return HPLFPSDKlib::openForOptions(model, "")->media().supportedMedia().at(0).name; };
     const auto refresh = [&](std::chrono::seconds age) {
         std::error_code missing;
-        fs::last_write_time(medialibPath(model, "127.0.0.1"), fs::file_time_type::clock::now() - age, missing);
+        fs::last_write_time(papersOf(model, "127.0.0.1").of_printer, fs::file_time_type::clock::now() - age, missing);
         TESTCLOCK clock;
         HPLFPSDKlib::open(model, "127.0.0.1")->updateMediaLibrary(clock.stop, clock);
     };
@@ -133,7 +133,7 @@ TEST_F(Sdk, refreshesAnOldMediaLibraryAndKeepsItAfterAFailure)
     EXPECT_EQ(firstPaper(), "Canvas & more");
 
     fs::remove_all("lib");
-    EXPECT_TRUE(HPLFPSDKlib::openForOptions(model)->media().supportedMedia().empty());
+    EXPECT_TRUE(HPLFPSDKlib::openForOptions(model, "")->media().supportedMedia().empty());
     refresh(0s);
     EXPECT_EQ(firstPaper(), "Canvas & more");
 

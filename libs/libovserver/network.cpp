@@ -8,7 +8,7 @@
 #include "kxlib/net/socket.h"
 #include "kxlib/output/page_data.h"
 #include "kxlib/store/store.h"
-#include "kxlib/usergui/usergui.h"
+#include "kxlib/usergui/options.h"
 #include "libs/libovserver/bonjour.h"
 
 #include <algorithm>
@@ -61,14 +61,19 @@ std::string knownAddressOf(KXKEYTO<TYPE_PRINTER> key)
     return addressAsFileName(address);
 }
 
-// Of the one printer that page set-ups with such a media set-up name.
-std::string addressOfPrinterWith(const std::function<bool(KXKEYTO<TYPE_MEDIASETUP>)>& isMedia)
+// Of the printers that page set-ups with such a media set-up name.
+std::set<std::string> addressesOfPrintersWith(const std::function<bool(KXKEYTO<TYPE_MEDIASETUP>)>& isMedia)
 {
     std::set<std::string> addresses;
     for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP)) {
         const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(item.id);
         if (pagesetup && isMedia(pagesetup->media_key)) addresses.insert(knownAddressOf(pagesetup->printer_key));
     }
+    return addresses;
+}
+
+std::string onlyOneOf(const std::set<std::string>& addresses)
+{
     return addresses.size() == 1 ? *addresses.begin() : "";
 }
 
@@ -156,14 +161,23 @@ std::string addressOfPrinterFor(const PAGESETUP& pagesetup)
     if (const auto sent = KXPageData()) return addressAsFileName(sent->printer_address);
     if (pagesetup.printer_key.isSet()) return knownAddressOf(pagesetup.printer_key);
     if (!pagesetup.driver_options_key.isSet()) return {};
-    return addressOfPrinterWith([&](KXKEYTO<TYPE_MEDIASETUP> key) {
+    return onlyOneOf(addressesOfPrintersWith([&](KXKEYTO<TYPE_MEDIASETUP> key) {
         const auto media = KXGetDBFileUsingKey(key);
         return media && media->driver_options_key == pagesetup.driver_options_key;
-    });
+    }));
 }
 
-std::string addressOfPrinterForMedia(int media_id)
+std::string addressOfPrinterForMedia(int media_id, USERGUI& options)
 {
+    constexpr unsigned noted_address = 8191;  // below the options that follow from papers
     const KXKEY_ELEMENT media = KXDBFindKeyFromId(media_id);
-    return media.isSet() ? addressOfPrinterWith([&](KXKEYTO<TYPE_MEDIASETUP> key) { return key == media; }) : "";
+    if (!media.isSet()) return {};
+    const auto addresses = addressesOfPrintersWith([&](KXKEYTO<TYPE_MEDIASETUP> key) { return key == media; });
+    if (addresses.empty()) return optionText(&options, noted_address);
+    const std::string address = onlyOneOf(addresses);
+    int position = static_cast<int>(options.gadgets.size());
+    OPTIONEDITOR editor(options, position);
+    if (address.empty()) editor.remove(noted_address);
+    else editor.keep({.kind = UG_DATA, .id = noted_address}).text_value = address;
+    return address;
 }

@@ -6,6 +6,7 @@
 #include "kxlib/items/output.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/threads/abort.h"
+#include "kxlib/usergui/usergui.h"
 
 #include <string>
 
@@ -24,4 +25,5 @@ int extractTCPIPAddressAndPortFromBonjourDestination(const DESTINATION& destinat
 // that the set-up is for, as the name of a file. It is empty if that printer isn't on the network, if its service
 // hasn't been found yet, or if several printers share the driver options. These ask nobody, so they don't wait.
 std::string addressOfPrinterFor(const PAGESETUP& pagesetup);  // also a job's
-std::string addressOfPrinterForMedia(int media_id);
+// The options note the answer. So a copy of a media set-up offers the same papers before any page set-up names it.
+std::string addressOfPrinterForMedia(int media_id, USERGUI& options);

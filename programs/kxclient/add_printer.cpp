@@ -82,7 +82,7 @@ void refuseUnknownModel(const std::vector<OUTPUTDRIVERINFO>& drivers, const std:
 {
     const std::vector<std::string> like = namesLike(drivers, typed);
     throw SERVERERROR("There is no driver for \"" + typed + "\"" +
-                      (like.empty() ? "; `kxclient plugins drivers` lists them all"
+                      (like.empty() ? "; `bin/kxclient plugins drivers` lists them all"
                                     : ". These are like it:\n    " + joined(like, "\n    ")));
 }
 
@@ -102,7 +102,7 @@ CHOSENDRIVER findDriver(SERVERCONNECTION& server, const WISHES& wishes)
     const std::vector<OUTPUTDRIVERINFO> all = drivers;
     if (!wishes.driver.empty()) std::erase_if(drivers, std::not_fn(isFile(wishes.driver)));
     if (drivers.empty())
-        throw SERVERERROR("There is no driver " + wishes.driver + "; `kxclient plugins drivers` lists them");
+        throw SERVERERROR("There is no driver " + wishes.driver + "; `bin/kxclient plugins drivers` lists them");
     const std::vector<DRIVEROFMODEL> found = modelsNamed(drivers, wishes.model);
     if (found.empty()) refuseUnknownModel(drivers, wishes.model);
 
@@ -594,16 +594,10 @@ std::optional<std::string> numberWithPapers(SERVERCONNECTION& server, int media_
     }
 }
 
-// In the client's own installation it is the whole path, and the folder is there when this returns.
-std::string hotFolder(const std::string& name)
+std::string wholePathOf(const std::string& folder)  // as far as the client knows the server's installation
 {
-    const SERVERVARIABLES& installation = *KXGetVariables();
-    const std::filesystem::path folder = std::filesystem::path(installation.drop_dir) / MakeValidFilename(name);
-    if (installation.root.empty()) return folder.string() + " of the server";
-    std::error_code error;
-    for (int tries = 0; tries < 500 && !std::filesystem::is_directory(installation.root / folder, error); ++tries)
-        std::this_thread::sleep_for(20ms);
-    return installation.root / folder;
+    const std::filesystem::path& root = KXGetVariables()->root;
+    return root.empty() ? folder + " of the server" : (root / folder).string();
 }
 
 }  // namespace
@@ -614,8 +608,8 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     const CHOSENDRIVER driver = findDriver(server, wishes);
     const std::vector<COLOURWORD> colours = coloursFor(driver.info, wishes.colours);
     if (std::ranges::count(itemsOf(server, TYPE_PRINTER), wishes.name, &DBASEFILEINFO::name) > 0)
-        throw SERVERERROR("There is a printer named \"" + wishes.name + "\"; `kxclient removeprinter '" + wishes.name +
-                          "'` removes it");
+        throw SERVERERROR("There is a printer named \"" + wishes.name + "\"; `bin/kxclient removeprinter '" +
+                          wishes.name + "'` removes it");
     for (const unsigned storage_class : {TYPE_DESTINATION, TYPE_MEDIASETUP, TYPE_PAGESETUP})
         checkNameIsFree(server, storage_class, wishes.name);
 
@@ -645,6 +639,9 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
          .y_resolution = listed.y,
          .options3 = OPTION3_EMBEDDED_ICC,
          .media_key = paper.key});
+    const INPUTSTATE inputs = inputsOf(server, pagesetup);
+    if (!inputs.idle.empty()) throw SERVERERROR("Nothing was added. Its hot folder isn't possible", 0, inputs.warnings);
+    if (!inputs.warnings.empty()) std::fprintf(stderr, "kxclient: about its hot folder:%s\n", inputs.warnings.c_str());
     std::optional<COMPLETEDMEDIA> done;
     try {
         if (added.monitored) beginMonitoring(server, added.printer.id, paper.id, driver, colours.at(0), wishes);
@@ -672,29 +669,30 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     std::printf("Added %s: %s, %s, %.0f x %.0f dpi\n", name, done->model.c_str(), done->colours, media.x_resolution,
                 media.y_resolution);
     for (const std::string& setting : done->other_widths)
-        std::printf("If yours has another width: kxclient settings media '%s' %s\n", name, setting.c_str());
+        std::printf("If yours has another width: bin/kxclient settings media '%s' %s\n", name, setting.c_str());
     if (added.monitored && done->papers > 0)
-        std::printf("It has %zu papers; `kxclient settings media '%s'` lists and chooses them\n", done->papers, name);
+        std::printf("It has %zu papers; `bin/kxclient settings media '%s'` lists and chooses them\n", done->papers,
+                    name);
     if (media.cut_sheet_width > 0 && media.cut_sheet_height > 0 && !done->sheet_size.empty())
-        std::printf("Its sheet size is %s, %.0f x %.0f mm; `kxclient settings media '%s'` changes it\n",
+        std::printf("Its sheet size is %s, %.0f x %.0f mm; `bin/kxclient settings media '%s'` changes it\n",
                     done->sheet_size.c_str(), InchesToMillimetres(media.cut_sheet_width),
                     InchesToMillimetres(media.cut_sheet_height), name);
     for (const std::string& file : done->missing_files)
         std::printf("%s is missing; get it from the printer's maker, or jobs may fail\n", file.c_str());
     if (!done->profile_colours.empty())
         std::printf("It prints once it has a profile with %zu channels (%s):\n"
-                    "    kxclient set media '%s' output_profile=printers/NAME.icc\n",
+                    "    bin/kxclient set media '%s' output_profile=printers/NAME.icc\n",
                     done->profile_colours.size(), joined(done->profile_colours, ", ", &CMYKCOLOUR::name).c_str(), name);
     for (const std::string& file : driver.other_files)
         std::printf("The model's other driver, %s, is chosen with --driver\n", file.c_str());
-    std::printf("Drop files into %s\n", hotFolder(wishes.name).c_str());
+    std::printf("Drop files into %s\n", wholePathOf(inputs.hot_folder).c_str());
     if (wishes.address.empty()) std::puts("It prints to the prints folder");
     else if (unreachable.empty())
         std::printf("It prints to %s, which answers%s\n", wishes.address.c_str(),
                     is_silent ? ", but has given no status yet" : "");
     else
         std::printf("It prints to %s, once that can be reached: %s\n"
-                    "If the address is wrong: kxclient set destination '%s' address=ADDRESS\n",
+                    "If the address is wrong: bin/kxclient set destination '%s' address=ADDRESS\n",
                     wishes.address.c_str(), unreachable.c_str(), name);
     return 0;
 }

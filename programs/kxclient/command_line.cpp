@@ -42,7 +42,7 @@ void printHelp(FILE* to)
         "  --server HOST[:PORT]                    asks this server\n"
         "  --installation DIRECTORY                asks the server of that installation; else of the client's own\n"
         "  --user NAME                             logs in; KXCLIENT_USER and KXCLIENT_PASSWORD spare the typing\n"
-        "\n`kxclient help COMMAND` tells more of a command. Exit codes: 0 done, 1 not done, 2 called wrongly.\n",
+        "\n`bin/kxclient help COMMAND` tells more of a command. Exit codes: 0 done, 1 not done, 2 called wrongly.\n",
         to);
 }
 
@@ -69,7 +69,7 @@ const CLIENTCOMMAND& commandNamed(const std::string& name)
             if (mayMean(name, command.name)) similar += (similar.empty() ? "" : " or ") + std::string(command.name);
         }
     throw USAGEERROR("There is no command \"" + name + "\"; " +
-                     (similar.empty() ? "`kxclient help` lists them" : "did you mean " + similar + '?'));
+                     (similar.empty() ? "`bin/kxclient help` lists them" : "did you mean " + similar + '?'));
 }
 
 bool hasOption(const CLIENTCOMMAND& command, const std::string& option)
@@ -119,7 +119,7 @@ ADDRESS addressOfInstallation(std::string directory)
                           "; start bin/ovserver there, or name one with --server");
     if (::access(configuration.c_str(), R_OK) != 0)  // it holds keys, so the server keeps it from other users
         throw SERVERERROR("You may not read " + configuration +
-                          "; name the server, as in `kxclient --server localhost printers`");
+                          "; name the server, as in `bin/kxclient --server localhost printers`");
     if (KXReadConfiguration(configuration) != 0) throw SERVERERROR("Can't read " + configuration);
     return {.port = KXGetVariables()->port};
 }
@@ -151,7 +151,7 @@ int run(ARGUMENTS arguments)
         return help ? DONE : CALLED_WRONGLY;
     }
     if (arguments[0].starts_with('-'))
-        throw USAGEERROR("There is no option " + arguments[0] + "; `kxclient help` lists them");
+        throw USAGEERROR("There is no option " + arguments[0] + "; `bin/kxclient help` lists them");
     const CLIENTCOMMAND& command = commandNamed(arguments[0]);
     if (help) {
         printHelp(command);
@@ -161,7 +161,7 @@ int run(ARGUMENTS arguments)
     for (const std::string& argument : arguments)
         if (argument.starts_with("--") && !hasOption(command, argument))
             throw USAGEERROR("\"" + std::string(command.name) + "\" has no option " + argument +
-                             "; see `kxclient help " + command.name + '`');
+                             "; see `bin/kxclient help " + command.name + '`');
     if (arguments.size() < command.fewest || arguments.size() > command.most) {
         std::fprintf(stderr, "Usage: kxclient %s\n", callOf(command).c_str());
         return CALLED_WRONGLY;

@@ -84,6 +84,15 @@ std::vector<DBASEFILEINFO> itemsOf(SERVERCONNECTION& server, unsigned storage_cl
 // By name or id; empty: the only one. When there is none, the user is told where else it may be, or what there is.
 DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name,
                        const std::string& where_else = {});
+
+struct INPUTSTATE {  // of a page set-up or a pool
+    unsigned raw_port = 0;
+    std::string hot_folder;
+    std::vector<std::string> idle;  // asked for, but their port is taken, or their folder isn't allowed
+    std::string warnings;           // each on an indented line of its own
+};
+INPUTSTATE inputsOf(SERVERCONNECTION& server, const DBASEFILEINFO& info);
+
 template <unsigned Type> ItemOf<Type> itemOf(SERVERCONNECTION& server, int id)
 {
     return server.askFor<Type>(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.storage_class = Type, .id = id}));

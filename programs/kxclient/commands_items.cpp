@@ -83,7 +83,7 @@ PACKETITEM itemOfJson(SERVERCONNECTION& server, unsigned storage_class, const QJ
     std::optional<PACKETITEM> item = fromJson(storage_class, json, error, key_of);
     if (!item)
         throw SERVERERROR("Not understood: " + error +
-                          (error.ends_with("no such field") ? "; `kxclient show --all` names them" : ""));
+                          (error.ends_with("no such field") ? "; `bin/kxclient show --all` names them" : ""));
     return std::move(*item);
 }
 
@@ -112,11 +112,8 @@ unsigned rawPortIn(unsigned storage_class, const QJsonObject& fields)  // 0: it 
     return std::ranges::count(switches, INPUT_TCP, &SWITCHSTATE::input) ? unsigned(fields["tcp_port"].toInt()) : 0;
 }
 
-struct INPUTSTATE {
-    unsigned raw_port = 0;
-    std::vector<std::string> idle;  // asked for, but their port is taken, or their folder isn't allowed
-    std::string reasons;            // each on an indented line of its own
-};
+}  // namespace
+
 INPUTSTATE inputsOf(SERVERCONNECTION& server, const DBASEFILEINFO& info)
 {
     INPUTSTATE state;
@@ -125,7 +122,8 @@ INPUTSTATE inputsOf(SERVERCONNECTION& server, const DBASEFILEINFO& info)
     for (const PACKETITEM& item : server.ask(KXLP_GET_INPUT_STATE, one<TYPE_DBREQUEST>({.id = info.id}))) {
         if (const INTVALUE* const kinds = item.get<TYPE_INTVALUE>()) published = static_cast<unsigned>(kinds->value);
         if (const LOGMESSAGE* const reason = item.get<TYPE_LOGMESSAGE>())
-            state.reasons += "\n    " + plain(reason->text);
+            state.warnings += "\n    " + plain(reason->text);
+        if (const PATHENTRY* const folder = item.get<TYPE_PATHENTRY>()) state.hot_folder = folder->path;
     }
     // The server has given the item a port by now, if it came without one.
     const QJsonObject fields = toJson(contentOf(server, info), {.all_fields = true}).toObject();
@@ -135,15 +133,19 @@ INPUTSTATE inputsOf(SERVERCONNECTION& server, const DBASEFILEINFO& info)
     return state;
 }
 
+namespace {
+
 // The exit code. A raw port that is known already is left out.
 int tellOfInputs(const INPUTSTATE& state, unsigned known_port = 0)
 {
     if (state.raw_port != known_port && state.raw_port != 0) std::printf("Its raw port is %u\n", state.raw_port);
-    if (state.idle.empty()) return 0;
+    if (state.idle.empty() && state.warnings.empty()) return 0;
     std::fflush(stdout);
-    std::fprintf(stderr, "kxclient: stored, but no jobs come in by %s%s\n", joined(state.idle, ", ").c_str(),
-                 state.reasons.empty() ? "" : (':' + state.reasons).c_str());
-    return 1;
+    if (state.idle.empty()) std::fprintf(stderr, "kxclient: about its inputs:%s\n", state.warnings.c_str());
+    else
+        std::fprintf(stderr, "kxclient: stored, but no jobs come in by %s%s\n", joined(state.idle, ", ").c_str(),
+                     state.warnings.empty() ? "" : (':' + state.warnings).c_str());
+    return state.idle.empty() ? 0 : 1;
 }
 
 int addItem(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -197,7 +199,7 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), named ? arguments[1] : "");
     const auto fieldsOf = [](const PACKETITEM& item) {
         const QJsonValue json = toJson(item, {.all_fields = true});
-        if (!json.isObject()) throw USAGEERROR("This item is a list; `kxclient change` replaces it");
+        if (!json.isObject()) throw USAGEERROR("This item is a list; `bin/kxclient change` replaces it");
         return json.toObject();
     };
     if (named && arguments.size() == 2) {
@@ -278,13 +280,16 @@ int renameItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (items[0].storage_class == TYPE_PRINTER)
         std::ranges::copy(namesakesOf(server, items[0]), std::back_inserter(items));
     for (const DBASEFILEINFO& info : items) checkNameIsFree(server, info.storage_class, name);
+    int result = 0;
     for (const DBASEFILEINFO& info : items) {
         server.ask(KXLP_RENAME_ITEM,
                    one<TYPE_DBREQUEST>({.storage_class = info.storage_class, .id = info.id, .name = name}));
         if (items.size() > 1)
             std::printf("Renamed %s %s\n", classWord(info.storage_class).c_str(), plain(info.name).c_str());
+        const INPUTSTATE inputs = inputsOf(server, info);
+        result |= tellOfInputs(inputs, inputs.raw_port);
     }
-    return 0;
+    return result;
 }
 
 int removeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -340,7 +345,7 @@ int restoreItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     const std::string& name = arguments[1];
     if (arguments.size() > 2) wanted.version = std::strtoull(arguments[2].c_str(), nullptr, 10);
     if (arguments.size() > 2 && wanted.version == 0)
-        throw USAGEERROR("\"" + arguments[2] + "\" is no version; `kxclient versions` lists them");
+        throw USAGEERROR("\"" + arguments[2] + "\" is no version; `bin/kxclient versions` lists them");
     std::optional<DBASEFILEINFO> user_of_settings;  // the item, if its settings are what comes back
     if (isKeyText(name)) {                          // the key of a removed one
         const std::uint64_t key = std::stoull(name, nullptr, 16);
@@ -366,7 +371,7 @@ int restoreItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 int checkItems(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const bool backups = takeFlag(arguments, "--backups");
-    if (!arguments.empty()) throw USAGEERROR("All items are checked; `kxclient repair` takes a single one");
+    if (!arguments.empty()) throw USAGEERROR("All items are checked; `bin/kxclient repair` takes a single one");
     server.ask(backups ? KXLP_CHECK_BACKUPS : KXLP_CHECK_DATABASE, one<TYPE_DBREQUEST>({}));
     std::puts("The check has begun. The server's log tells what it finds.");
     return 0;
@@ -399,10 +404,12 @@ int repairItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 
 void removeStored(SERVERCONNECTION& server, const DBASEFILEINFO& info)
 {
-    server.ask(KXLP_DELETE_ITEM, one<TYPE_DBREQUEST>({.storage_class = info.storage_class, .id = info.id}));
+    const auto left = server.askForAll<TYPE_LOGMESSAGE>(
+        KXLP_DELETE_ITEM, one<TYPE_DBREQUEST>({.storage_class = info.storage_class, .id = info.id}));
     const std::string word = classWord(info.storage_class);
-    std::printf("Removed %s %s. `kxclient restore %s %s` brings it back.\n", word.c_str(), plain(info.name).c_str(),
+    std::printf("Removed %s %s. `bin/kxclient restore %s %s` brings it back.\n", word.c_str(), plain(info.name).c_str(),
                 word.c_str(), keyText(info.key).c_str());
+    for (const LOGMESSAGE& message : left) std::printf("%s.\n", plain(message.text).c_str());
 }
 
 std::span<const CLIENTCOMMAND> itemCommands()
@@ -410,37 +417,37 @@ std::span<const CLIENTCOMMAND> itemCommands()
     static constexpr CLIENTCOMMAND commands[] = {
         {"classes", "", "the classes of stored items", 0, 0, nullptr, "", listClasses},
         {"items", "CLASS", "the items of a class", 1, 1, listItems,
-         "CLASS is a name or number of `kxclient classes`. Items have a number and a name; each command takes either."},
+         "CLASS is a name or number of `bin/kxclient classes`. Items have a number and a name; each command takes either."},
         {"show", "CLASS [NAME]", "an item as JSON", 1, 3, showItem,
-         "The only item of a class needs no name: `kxclient show system`.\n"
+         "The only item of a class needs no name: `bin/kxclient show system`.\n"
          "    --all           also the fields that have their usual value"},
         {"set", "CLASS [NAME] FIELD=VALUE...", "changes fields of an item", 2, any_number, setFields,
          "A value is a text, a number, another item's name or JSON. += and -= set and clear bits.\n"
          "Inputs, nesting, rotation and the like have names; with no FIELD=VALUE they are listed.\n"
-         "    kxclient set pagesetup SC-P9000\n"
-         "    kxclient set pagesetup SC-P9000 copies=2 rotation=90 raw_port=on tcp_port=9100\n"
-         "    kxclient set system render_slots=4 options+=0x100\n"
+         "    bin/kxclient set pagesetup SC-P9000\n"
+         "    bin/kxclient set pagesetup SC-P9000 copies=2 rotation=90 raw_port=on tcp_port=9100\n"
+         "    bin/kxclient set system render_slots=4 options+=0x100\n"
          "A calibration chart below each page, read by the printer's own instrument:\n"
-         "    kxclient set pagesetup SC-P9000 calibration_check=on measuring_file_name=printer.so"},
+         "    bin/kxclient set pagesetup SC-P9000 calibration_check=on measuring_file_name=printer.so"},
         {"copy", "CLASS NAME NEWNAME", "a new item like another one", 3, 3, copyItem,
          "It gets plug-in settings, a raw port and a hot folder of its own. A further paper with its hot folder:\n"
-         "    kxclient copy media Roll Glossy\n"
-         "    kxclient copy pagesetup Roll Glossy\n"
-         "    kxclient set pagesetup Glossy media_key=Glossy"},
+         "    bin/kxclient copy media Roll Glossy\n"
+         "    bin/kxclient copy pagesetup Roll Glossy\n"
+         "    bin/kxclient set pagesetup Glossy media_key=Glossy"},
         {"add", "CLASS NAME [FILE]", "stores a new item from JSON", 2, 3, addItem,
          "Without a file it is read from standard input. Where a field names another item, that item's name will do:\n"
-         "    echo '{\"printer_key\": \"SC-P9000\", \"media_key\": \"Glossy paper, 720 dpi\"}' | kxclient add pagesetup Posters\n"
+         "    echo '{\"printer_key\": \"SC-P9000\", \"media_key\": \"Glossy paper, 720 dpi\"}' | bin/kxclient add pagesetup Posters\n"
          "Two printers behind one queue and hot folder:\n"
-         "    echo '{\"members\": [{\"key\": \"Left\"}, {\"key\": \"Right\"}]}' | kxclient add pool Both\n"
-         "    kxclient set pool Both hot_folder=on"},
+         "    echo '{\"members\": [{\"key\": \"Left\"}, {\"key\": \"Right\"}]}' | bin/kxclient add pool Both\n"
+         "    bin/kxclient set pool Both hot_folder=on"},
         {"change", "CLASS NAME [FILE]", "replaces an item's content by JSON", 2, 3, changeItem,
-         "`kxclient show` gives what to edit. Passwords are not shown to everybody; an empty one stays as it is."},
+         "`bin/kxclient show` gives what to edit. Passwords are not shown to everybody; an empty one stays as it is."},
         {"rename", "CLASS NAME NEWNAME", "gives an item another name", 3, 3, renameItem,
          "A printer's destination, media set-up and page set-up that have its name are renamed with it."},
         {"mask", "CLASS NAME MASK", "who may read, change and use an item", 3, 3, changeMask,
          "Three digits as for files: owner, group, others; 4 reads, 2 changes, 1 uses. It counts in secure mode."},
         {"remove", "CLASS NAME", "removes an item", 2, 2, removeItem,
-         "A printer is retired with `kxclient removeprinter`: while a page set-up names it, the next start brings it back."},
+         "A printer is retired with `bin/kxclient removeprinter`: while a page set-up names it, the next start brings it back."},
         {"versions", "CLASS NAME", "earlier contents of an item", 2, 2, listVersions,
          "Those of the plug-in's settings, such as the driver's options of a media set-up, are marked \"its settings\"."},
         {"restore", "CLASS NAME [VERSION]", "brings an earlier content back, or a removed item", 2, 3, restoreItem,

@@ -153,9 +153,9 @@ void tellOfFurtherPages(SERVERCONNECTION& server, std::set<unsigned> documents, 
             const std::optional<KXJOB> job = std::ranges::count(cancelled.ids, id) ? std::nullopt : getJob(server, id);
             if (job && documents.erase(job->document))
                 std::printf(job->queue == QUEUE_IMAGE ? "If the document has a further page, it goes on with %s; "
-                                                        "`kxclient cancel --document %u` ends it\n"
+                                                        "`bin/kxclient cancel --document %u` ends it\n"
                                                       : "Other pages of the document go on, such as %s; "
-                                                        "`kxclient cancel --document %u` ends them\n",
+                                                        "`bin/kxclient cancel --document %u` ends them\n",
                             plain(job->name).c_str(), id);
         }
     }
@@ -193,9 +193,10 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
         const std::optional<KXJOB> job = getJob(server, id);
         (job && isJoined(*job) ? on_sheets : others).push_back(id);
     }
-    return tellOfOthers(on_sheets, "cancelled",
-                        "is printed with others on a sheet that `kxclient jobs print` lists, or belongs to somebody "
-                        "else") |
+    return tellOfOthers(
+               on_sheets, "cancelled",
+               "is printed with others on a sheet that `bin/kxclient jobs print` lists, or belongs to somebody "
+               "else") |
            tellOfOthers(others, "cancelled", "has just ended, or belongs to somebody else");
 }
 
@@ -491,7 +492,7 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
         savePicture(server, job.id, picture.replace_extension(".png"));
         std::printf("%s: how it looks: %s\n", file.c_str(), picture.c_str());
     } catch (const SERVERERROR&) {  // the folder belongs to the server's user
-        std::printf("%s: how it looks: `kxclient preview %u FILE.png`\n", file.c_str(), job.id);
+        std::printf("%s: how it looks: `bin/kxclient preview %u FILE.png`\n", file.c_str(), job.id);
     }
     return true;
 }
@@ -610,12 +611,12 @@ std::span<const CLIENTCOMMAND> jobCommands()
         {"preview", "NUMBER FILE.png", "saves a picture of what is printed", 2, 2, savePreview},
         {"cancel", "NUMBER...|QUEUE", "ends jobs", 1, any_number, cancelJobs,
          "    --document      ends all pages of the job's document, also those that are still to come\n"
-         "Each page is a job of its own. A queue's name means all its jobs: `kxclient cancel done` tidies up."},
+         "Each page is a job of its own. A queue's name means all its jobs: `bin/kxclient cancel done` tidies up."},
         {"hold", "NUMBER...|QUEUE", "keeps jobs where they are", 1, any_number, holdJobs,
          "A job that is being worked on isn't held."},
         {"move", "NUMBER...|QUEUE PAGESETUP", "prints jobs with another page set-up, and so on its printer", 2,
          any_number, moveJobs,
-         "    --from PRINTER  all jobs that wait for this printer: `kxclient move --from Left Right`\n"
+         "    --from PRINTER  all jobs that wait for this printer: `bin/kxclient move --from Left Right`\n"
          "Pages that wait for their printer are rendered anew."},
         {"release", "NUMBER...|QUEUE", "lets held jobs go on, and failed ones try again", 1, any_number, releaseJobs,
          "A finished job can't be repeated; print its file once more."},

@@ -48,13 +48,13 @@ std::optional<OUTPUTDRIVERINFO> driverOf(SERVERCONNECTION& server, const PRINTER
     } catch (const SERVERERROR& error) {
         if (error.code != KXLP_ERR_FAILED) throw;
         throw SERVERERROR("The printer's driver " + printer.driver_file_name +
-                          " isn't installed; `kxclient plugins drivers` lists those that are");
+                          " isn't installed; `bin/kxclient plugins drivers` lists those that are");
     }
 }
 
 std::string resolutionsOf(const OUTPUTDRIVERINFO& driver)
 {
-    if (driver.flags & OUTPUTDRIVER_RESOLUTION) return "those of the print modes; see `kxclient settings media`";
+    if (driver.flags & OUTPUTDRIVER_RESOLUTION) return "those of the print modes; see `bin/kxclient settings media`";
     std::string list;
     for (std::size_t i = 0; i < driver.x_resolutions.size(); ++i) {
         const double x = driver.x_resolutions[i], y = i < driver.y_resolutions.size() ? driver.y_resolutions[i] : x;
@@ -114,7 +114,7 @@ int flushPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     std::erase_if(late, [&](unsigned id) { return waiting.contains(id); });
     if (!late.empty())
         std::printf("Jobs that are still drawn or rendered, and wait for the next sheet: %zu; flush again when\n"
-                    "`kxclient jobs nest` lists them\n",
+                    "`bin/kxclient jobs nest` lists them\n",
                     late.size());
     return 0;
 }
@@ -167,7 +167,7 @@ int maintain(SERVERCONNECTION& server, ARGUMENTS arguments)
     const auto chosen = findChoice(functions, arguments[1], &FUNCTION::name);
     if (chosen == functions.end())
         throw SERVERERROR("The printer has no function \"" + arguments[1] +
-                          "\"; `kxclient maintain` with its name alone lists them");
+                          "\"; `bin/kxclient maintain` with its name alone lists them");
     server.ask(chosen->command, one<TYPE_DBREQUEST>({.id = id, .value = chosen->value}));
     return 0;
 }
@@ -193,7 +193,7 @@ int listPlugins(SERVERCONNECTION& server, ARGUMENTS arguments)
     };
     const auto kind = std::ranges::find_if(kinds, [&](const auto& row) { return arguments[0] == row.name; });
     if (kind == std::end(kinds))
-        throw USAGEERROR("There are no plug-ins named \"" + arguments[0] + "\"; see `kxclient help plugins`");
+        throw USAGEERROR("There are no plug-ins named \"" + arguments[0] + "\"; see `bin/kxclient help plugins`");
     for (const PLUGINENTRY& plugin :
          server.askForAll<TYPE_PLUGINENTRY>(KXLP_LIST_PLUGINS, one<TYPE_PLUGINREQUEST>({.kind = kind->kind})))
         std::printf("%-36s %s\n", plugin.file_name.c_str(), plugin.text.c_str());
@@ -208,17 +208,17 @@ std::span<const CLIENTCOMMAND> printerCommands()
         {"addprinter", "NAME MODEL [ADDRESS]", "sets up a printer with its paper and its hot folder", 2, any_number,
          addPrinter,
          "MODEL is the name that stands on the machine, with or without the maker's, such as SC-P9000 or\n"
-         "'HP DesignJet Z6 24in'. A driver's file name will do as well; `kxclient plugins drivers` lists them. ADDRESS is\n"
+         "'HP DesignJet Z6 24in'. A driver's file name will do as well; `bin/kxclient plugins drivers` lists them. ADDRESS is\n"
          "the printer's HOST or HOST:PORT; without one, print files go to the prints folder.\n"
          "Destination, printer, media set-up and page set-up all get the NAME.\n"
          "    --driver FILE         this driver, where several fit the model\n"
          "    --colours SPACE       cmyk, rgb, grey or black; extended, which is CMYK with the printer's red, orange,\n"
          "                          green, blue or violet inks; or ncolour, a profile with a channel for each colour\n"
          "                          ink. The last two need a profile of your own.\n"
-         "    --set LABEL=VALUE     a driver option, as for `kxclient settings media`; as often as needed\n"
+         "    --set LABEL=VALUE     a driver option, as for `bin/kxclient settings media`; as often as needed\n"
          "    --resolution DPI      the resolution or print mode nearest to this one, as 720 or 1200x600"},
         {"removeprinter", "NAME", "retires a printer, with the set-ups that print to it alone", 1, 1, removePrinter,
-         "`kxclient restore` brings each of them back, and with a page set-up all that it prints with."},
+         "`bin/kxclient restore` brings each of them back, and with a page set-up all that it prints with."},
         {"printers", "", "the printers and what they do", 0, 0, listPrinters},
         {"printer", "NAME", "its resolutions, and what it says: messages, ink, tanks", 1, 1, showPrinter},
         {"switch", "PRINTER on|off", "lets a printer take its jobs, or keeps them waiting", 2, 2, switchPrinter},
@@ -229,8 +229,8 @@ std::span<const CLIENTCOMMAND> printerCommands()
         {"settings", "CLASS NAME [LABEL=VALUE...]", "shows or changes what a plug-in can be told", 2, any_number,
          settings,
          "For media (the printer driver's options), destinations, input filters and book filters:\n"
-         "    kxclient settings media 'Glossy paper, 720 dpi'\n"
-         "    kxclient settings media 'Glossy paper, 720 dpi' 'Cutter Control=Auto Cutting Off'\n"
+         "    bin/kxclient settings media 'Glossy paper, 720 dpi'\n"
+         "    bin/kxclient settings media 'Glossy paper, 720 dpi' 'Cutter Control=Auto Cutting Off'\n"
          "Several are set in the order given, since one can decide what another offers."},
         {"test", "DESTINATION", "whether a destination can be reached", 1, 1, testDestination},
         {"plugins", "KIND", "what is installed", 1, 1, listPlugins,

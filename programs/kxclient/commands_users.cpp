@@ -63,7 +63,7 @@ void changeUsers(SERVERCONNECTION& server, const std::function<void(std::vector<
 USERACCOUNT& userNamed(std::vector<USERACCOUNT>& users, const std::string& name)
 {
     const auto user = std::ranges::find(users, name, &USERACCOUNT::name);
-    if (user == users.end()) throw SERVERERROR("There is no user \"" + name + "\"; `kxclient users` lists them");
+    if (user == users.end()) throw SERVERERROR("There is no user \"" + name + "\"; `bin/kxclient users` lists them");
     return *user;
 }
 
@@ -135,7 +135,8 @@ int setMail(SERVERCONNECTION& server, ARGUMENTS arguments)
         const std::size_t before = codes.size();
         for (const NOTIFYEVENT& event : events)
             if (isMeantBy(event.name, text)) codes.push_back(event.code);
-        if (codes.size() == before) throw USAGEERROR("There is no event \"" + text + "\"; `kxclient mail` lists them");
+        if (codes.size() == before)
+            throw USAGEERROR("There is no event \"" + text + "\"; `bin/kxclient mail` lists them");
     }
     changeUsers(server, [&](std::vector<USERACCOUNT>& stored) {
         USERACCOUNT& user = userNamed(stored, arguments[0]);
@@ -144,7 +145,7 @@ int setMail(SERVERCONNECTION& server, ARGUMENTS arguments)
     });
     const SYSTEMSETTINGS settings = itemOf<TYPE_SYSTEMSETTINGS>(server, findItem(server, TYPE_SYSTEMSETTINGS, "").id);
     if (!off && settings.mail_server.empty())
-        std::puts("Mails need a mail server: `kxclient set system mail_server=HOST mail_sender=ADDRESS`");
+        std::puts("Mails need a mail server: `bin/kxclient set system mail_server=HOST mail_sender=ADDRESS`");
     return 0;
 }
 
@@ -160,7 +161,7 @@ int secureMode(SERVERCONNECTION& server, ARGUMENTS arguments)
     const bool on = arguments[0] == "on";
     if (!on && arguments[0] != "off") throw USAGEERROR("Secure mode is \"on\" or \"off\"");
     if (on && std::ranges::none_of(list.users, isSuperuser))
-        throw SERVERERROR("Nobody could change anything any more; first `kxclient adduser NAME --superuser`");
+        throw SERVERERROR("Nobody could change anything any more; first `bin/kxclient adduser NAME --superuser`");
     changeItem<TYPE_SYSTEMSETTINGS>(server, id, [&](SYSTEMSETTINGS& settings) {
         if (on) settings.options |= SETTING_SECURE_MODE;
         else settings.options &= ~unsigned{SETTING_SECURE_MODE};
@@ -179,7 +180,7 @@ std::span<const CLIENTCOMMAND> userCommands()
 {
     static constexpr CLIENTCOMMAND commands[] = {
         {"users", "", "who can log in", 0, 0, listUsers,
-         "Groups and rights are fields of the list: `kxclient show users --all`, `kxclient change users`."},
+         "Groups and rights are fields of the list: `bin/kxclient show users --all`, `bin/kxclient change users`."},
         {"adduser", "NAME", "a new user, who may print", 1, 2, addUser,
          "The password is read from the terminal, or is a line of standard input.\n"
          "    --superuser     who may do everything"},
@@ -187,9 +188,9 @@ std::span<const CLIENTCOMMAND> userCommands()
          "It is read from the terminal, or is a line of standard input."},
         {"mail", "[USER [ADDRESS|off [EVENT...]]]", "who is told of what by mail", 0, any_number, setMail,
          "Without a user it lists the events. One is named by words of its name; without one it is each failure of a job:\n"
-         "    kxclient mail anna anna@example.com\n"
-         "    kxclient mail anna anna@example.com 'Job Failed' 'No Media'\n"
-         "The server needs a mail server: `kxclient set system mail_server=HOST mail_sender=ADDRESS`."},
+         "    bin/kxclient mail anna anna@example.com\n"
+         "    bin/kxclient mail anna anna@example.com 'Job Failed' 'No Media'\n"
+         "The server needs a mail server: `bin/kxclient set system mail_server=HOST mail_sender=ADDRESS`."},
         {"secure", "[on|off]", "whether clients must log in", 0, 1, secureMode},
     };
     return commands;

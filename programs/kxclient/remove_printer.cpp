@@ -45,7 +45,7 @@ int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
         for (std::size_t i = 0; i < std::min(jobs.size(), most_named); ++i) numbers += ' ' + std::to_string(jobs[i]);
         if (jobs.size() > most_named) numbers += " and " + std::to_string(jobs.size() - most_named) + " more";
         throw SERVERERROR("Waiting or failed jobs are for this printer:" + numbers +
-                          "\nCancel them first, or let `kxclient move` print them with another page set-up");
+                          "\nCancel them first, or let `bin/kxclient move` print them with another page set-up");
     }
 
     const auto isRemoved = [&](KXKEY_ELEMENT key) {

@@ -93,7 +93,7 @@ unsigned classNamed(const std::string& text)
              {plain(classWord(type)), plain(storageclassHumanReadableName(type)), std::to_string(type)})
             if (wanted == name || wanted == name + 'S' || wanted + 'S' == name) return type;
     }
-    throw USAGEERROR("There is no class of items named \"" + text + "\"; `kxclient classes` lists them");
+    throw USAGEERROR("There is no class of items named \"" + text + "\"; `bin/kxclient classes` lists them");
 }
 
 std::vector<DBASEFILEINFO> itemsOf(SERVERCONNECTION& server, unsigned storage_class)
@@ -119,7 +119,7 @@ DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const s
                        const std::string& where_else)
 {
     std::vector<DBASEFILEINFO> items = itemsOf(server, storage_class);
-    const std::string kind = classWord(storage_class), listing = "`kxclient items " + kind + '`';
+    const std::string kind = classWord(storage_class), listing = "`bin/kxclient items " + kind + '`';
     if (name.empty()) {
         if (items.size() == 1) return std::move(items[0]);
         if (items.empty()) throw SERVERERROR("There is no item of the class " + kind);

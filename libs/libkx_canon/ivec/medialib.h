@@ -7,7 +7,7 @@
 // library every query gives its empty answer. Elements that are returned live until the next open.
 
 #include "kxlib/items/keys.h"
-#include "kxlib/usergui/usergui.h"
+#include "kxlib/usergui/papers.h"
 #include "kxlib/xml/xml.h"
 
 #include <ctime>
@@ -109,6 +109,7 @@ public:
 
     bool hasMedia() const { return bool(paperInfoList->child("ivec:papertype_info")); }
     std::vector<IVECMedia> supportedMedia() const;
+    std::vector<LISTEDPAPER> listedPapers() const;             // also those that aren't offered
     std::vector<std::string> supportedPrintpurpose() const;    // of the selected medium, sorted
     std::vector<std::string> supportedPrintqualities() const;  // of the selected medium and purpose, sorted
     const XMLELEMENT& findMedia(const std::string& name) const;

@@ -101,6 +101,14 @@ std::vector<IVECMedia> IVECMedialib::supportedMedia() const
     return offered;
 }
 
+std::vector<LISTEDPAPER> IVECMedialib::listedPapers() const
+{
+    std::vector<LISTEDPAPER> papers;
+    for (const XMLELEMENT& media : paperInfoList->all("ivec:papertype_info"))
+        papers.push_back({media.attribute("id"), medianame(media)});
+    return papers;
+}
+
 const XMLELEMENT& IVECMedialib::findMediabyId(const std::string& id) const
 {
     for (const XMLELEMENT& media : paperInfoList->all("ivec:papertype_info"))

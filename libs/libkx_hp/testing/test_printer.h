@@ -31,7 +31,7 @@ protected:
                              {"name": "Sheet", "margins": [[5, 6, 7, 8], [0, 4800, 0, 9600], [500, 600, 700, 800]]}]}}})");
         logged.clear();
         hpraster::HPRasterlib::forgetDescriptions();
-        return hpraster::HPRasterlib::open("Heron", use);
+        return hpraster::HPRasterlib::open("Heron", use, "");
     }
 
     // The printer's options after these values were set, one after the other.

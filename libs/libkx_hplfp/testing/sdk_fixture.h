@@ -72,7 +72,7 @@ protected:
     // The model's options after a user has made these choices, one after the other.
     static USERGUI optionsWith(const CHOICES& choices = {})
     {
-        const auto printer = hplfp::HPLFPSDKlib::openForOptions(model);
+        const auto printer = hplfp::HPLFPSDKlib::openForOptions(model, "");
         USERGUI options;
         if (!printer) throw std::runtime_error("the stand-in doesn't open");
         hplfp::updateUSERGUI(*printer, options, 0);

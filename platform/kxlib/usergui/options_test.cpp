@@ -139,6 +139,9 @@ TEST(Options, aPaperIsFoundAgainByItsIdOrGone)
     chosen = preset;
     chosen.value = 1;
     refillPapers(chosen, {gloss, matte});
+    USERGUIGADGET stored_earlier = chosen;
+    stored_earlier.choice_id.clear();
+    stored_earlier.text_value = "7\x1fMatte";
     const struct {
         const char* what;
         const USERGUIGADGET& before;
@@ -147,6 +150,7 @@ TEST(Options, aPaperIsFoundAgainByItsIdOrGone)
     } cases[] = {
         {"moved", chosen, {matte, gloss}, "Matte", "Matte"},
         {"renamed", chosen, {gloss, {"7", "Art"}}, "Art", "Art"},
+        {"renamed, of an earlier version", stored_earlier, {gloss, {"7", "Art"}}, "Art", "Art"},
         {"its name is another's", chosen, {{"8", "Matte"}, {"7", "Gloss"}}, "Gloss", "Gloss"},
         {"under a new id", chosen, {gloss, {"10", "Matte"}}, "Matte", "Matte"},
         {"removed", chosen, {gloss, canvas}, "", "Matte"},

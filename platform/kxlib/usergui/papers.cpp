@@ -6,13 +6,11 @@
 
 namespace {
 
-// It stands between the id and the name in the option's text. Neither can have it, as they come from XML.
-constexpr char separator = '\x1f';
-
 LISTEDPAPER remembered(const USERGUIGADGET& option)
 {
-    const std::size_t end = option.text_value.find(separator);
-    if (end == std::string::npos) return {};
+    constexpr char former_separator = '\x1f';  // earlier versions stored the id before it, and the name behind
+    const std::size_t end = option.text_value.find(former_separator);
+    if (end == std::string::npos) return {option.choice_id, option.text_value};
     return {option.text_value.substr(0, end), option.text_value.substr(end + 1)};
 }
 
@@ -37,20 +35,27 @@ bool isPaperGone(const USERGUIGADGET* option)
     return option && option->value < 0 && !chosenPaper(option).name.empty();
 }
 
+const LISTEDPAPER* findListed(const LISTEDPAPER& paper, const std::vector<LISTEDPAPER>& listed)
+{
+    auto found = paper.id.empty() ? listed.end() : std::ranges::find(listed, paper.id, &LISTEDPAPER::id);
+    if (found == listed.end()) found = std::ranges::find(listed, paper.name, &LISTEDPAPER::name);
+    return found == listed.end() ? nullptr : &*found;
+}
+
 void refillPapers(USERGUIGADGET& option, const std::vector<LISTEDPAPER>& listed)
 {
     LISTEDPAPER chosen = chosenPaper(&option);
     if (chosen.name != remembered(option).name) option.flags &= ~GADGET_PRESET;  // somebody has chosen it
-    auto paper = chosen.id.empty() ? listed.end() : std::ranges::find(listed, chosen.id, &LISTEDPAPER::id);
-    if (paper == listed.end()) paper = std::ranges::find(listed, chosen.name, &LISTEDPAPER::name);
-    if (paper == listed.end() && (chosen.name.empty() || option.flags & GADGET_PRESET)) {
+    const LISTEDPAPER* paper = findListed(chosen, listed);
+    if (!paper && (chosen.name.empty() || option.flags & GADGET_PRESET)) {
         chosen = {};
-        paper = listed.begin();
+        paper = listed.empty() ? nullptr : listed.data();
         option.flags |= GADGET_PRESET;
     }
-    if (paper != listed.end()) chosen = *paper;
-    option.value = paper == listed.end() ? -1 : static_cast<int>(paper - listed.begin());
-    option.text_value = chosen.name.empty() ? "" : chosen.id + separator + chosen.name;
+    if (paper) chosen = *paper;
+    option.value = paper ? static_cast<int>(paper - listed.data()) : -1;
+    option.choice_id = chosen.id;
+    option.text_value = chosen.name;
     option.choices.clear();
     for (const LISTEDPAPER& each : listed) option.choices.push_back(each.name);
 }

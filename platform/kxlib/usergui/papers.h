@@ -16,9 +16,12 @@ enum : unsigned {                      // beside GADGET_MAINTAINED
     GADGET_OTHERS_PAPERS = 0x20000000  // the printer hasn't listed its papers yet; others of its model have these
 };
 
-// The option gets the printer's present list, which is empty while nothing is known of it. The chosen paper is found
-// again by its id, else by its name; if it is gone, nothing is chosen. A new option begins with the first paper, which
-// counts as chosen once it has been stored.
+// The chosen paper in the printer's present list: the one with its id, else the one with its name, as a paper that was
+// made again has another id. Null: it is gone.
+const LISTEDPAPER* findListed(const LISTEDPAPER& paper, const std::vector<LISTEDPAPER>& listed);
+
+// The option gets the printer's present list, which is empty while nothing is known of it. If the chosen paper is gone,
+// nothing is chosen. A new option begins with the first paper, which counts as chosen once it has been stored.
 void refillPapers(USERGUIGADGET& option, const std::vector<LISTEDPAPER>& listed);
 
 // Also a paper that is gone; both texts are empty where none was ever chosen. Options of earlier versions have no ids.

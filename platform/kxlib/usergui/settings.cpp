@@ -17,6 +17,7 @@ void copyPaper(USERGUIGADGET& fresh, const USERGUIGADGET& stored)
 {
     fresh.choices = stored.choices;
     fresh.value = stored.value;
+    fresh.choice_id = stored.choice_id;
     fresh.text_value = stored.text_value;
     fresh.flags = stored.flags;
 }

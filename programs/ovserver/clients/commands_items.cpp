@@ -13,6 +13,7 @@
 #include "programs/ovserver/clients/plugin_settings.h"
 #include "programs/ovserver/clients/pushes.h"
 #include "programs/ovserver/download_extras.h"
+#include "programs/ovserver/inputs/folder_owners.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/polling/polling.h"
 #include "programs/ovserver/reactions.h"
@@ -249,6 +250,19 @@ int removeItem(int id, unsigned storage_class)
     return KXDeleteDBFile(id);
 }
 
+// A removed item leaves its hot folder as it is, and would print on if it came back.
+REPLY filesLeftIn(const std::string& hot_folder)
+{
+    if (!hotFolderInWayOf(hot_folder, 0).empty()) return {};  // it is another item's, too
+    const std::size_t files = countFilesIn(hot_folder);
+    if (files == 0) return {};
+    std::error_code error;
+    return data<TYPE_LOGMESSAGE>({.text = std::to_string(files) + " files stay in its hot folder, " +
+                                          std::filesystem::absolute(hot_folder, error).string() +
+                                          ", and aren't printed",
+                                  .level = LOG_LEVEL_WARNING});
+}
+
 REPLY deleteItem(REQUEST& request)
 {
     if (!request.info) return refused();
@@ -257,7 +271,10 @@ REPLY deleteItem(REQUEST& request)
         KXLOG(LOG_LEVEL_WARNING, "The server can't do without %s", request.info->name.c_str());
         return refused();
     }
-    return removeItem(request.db.id, storage_class) == 0 ? REPLY{} : refused();
+    const std::shared_ptr<const PACKETITEM> item = KXPeekDBItem(request.db.id, storage_class);
+    const std::string hot_folder = item ? hotFolderOf(*item, request.info->name) : "";
+    if (removeItem(request.db.id, storage_class) != 0) return refused();
+    return hot_folder.empty() ? REPLY{} : filesLeftIn(hot_folder);
 }
 
 REPLY beginTrial(REQUEST& request)
@@ -329,6 +346,7 @@ REPLY getInputState(REQUEST& request)
     REPLY reply = data<TYPE_INTVALUE>({static_cast<int>(state.published)});
     for (LOGMESSAGE& reason : state.reasons)
         reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(std::move(reason)));
+    if (!state.hot_folder.empty()) reply.items.push_back(PACKETITEM::make<TYPE_PATHENTRY>({state.hot_folder}));
     return reply;
 }
 

@@ -1,8 +1,10 @@
 // Stored items: their backups, the integrity check and repairs.
+#include "kxlib/log/log.h"
 #include "kxlib/store/backup.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/inputs/folder_owners.h"
 #include "programs/ovserver/security.h"
 #include "programs/ovserver/upkeep/database_check.h"
 
@@ -47,6 +49,18 @@ bool mayUndelete(const LOGIN& login, const DBASEFILEINFO& version)
     return mayDoAll(login) || version.ownership.value_or(OWNERSHIP()).uid == login.uid;
 }
 
+// As the older item, a removed one would take its hot folder from the one that has it now.
+bool isHotFolderFree(const DBASEFILEINFO& version)
+{
+    const bool has_inputs = version.storage_class == TYPE_PAGESETUP || version.storage_class == TYPE_PAGESETUPPOOL;
+    if (!has_inputs || KXDBFindIdFromKey(version.key) > 0) return true;
+    const std::string in_way = hotFolderInWayOf(dropFolderPath({.name = version.name}), 0);
+    if (!in_way.empty())
+        KXLOG(LOG_LEVEL_ERROR, "%s can't come back: its hot folder is that of %s now, which needs another name first",
+              version.name.c_str(), in_way.c_str());
+    return in_way.empty();
+}
+
 REPLY undeleteItems(REQUEST& request)
 {
     std::vector<DBASEFILEINFO> versions, restored;
@@ -54,6 +68,7 @@ REPLY undeleteItems(REQUEST& request)
         const std::optional<DBASEFILEINFO> version = backedUpVersion(named);
         if (!version || !seesItem(request.login, *version)) continue;
         if (!mayUndelete(request.login, *version)) return refused(KXLP_ERR_PERMISSION);
+        if (!isHotFolderFree(*version)) return refused();
         versions.push_back(*version);
     }
     for (const DBASEFILEINFO& version : versions) {
@@ -94,7 +109,7 @@ std::span<const COMMAND> upkeepCommands()
 {
     static constexpr COMMAND commands[] = {
         {KXLP_CHECK_DATABASE, SUPERUSER, checkDatabase},  {KXLP_CHECK_BACKUPS, SUPERUSER, checkBackups},
-        {KXLP_LIST_ITEM_BACKUPS, ITEM_READ, listBackups}, {KXLP_UNDELETE_ITEMS, LOGGED_IN, undeleteItems},
+        {KXLP_LIST_ITEM_BACKUPS, ITEM_READ, listBackups}, {KXLP_UNDELETE_ITEMS, LOGGED_IN, undeleteItems, WITH_REASONS},
         {KXLP_REPAIR_ITEMS, LOGGED_IN, repairItems},      {KXLP_LIST_BROKEN_ITEMS, LOGGED_IN, listBrokenItems},
     };
     return commands;

@@ -35,6 +35,18 @@ void checkProfiles(const PACKETITEM& item, OBJECTIONS& objections)
             objections.push_back("There is no profile " + reference.file + " in lib/icc");
 }
 
+// Only these two have a known number of colours, whatever the driver's options say.
+void checkProfileFits(const MEDIASETUP& media, OBJECTIONS& objections)
+{
+    if (media.output_profile.empty() || (media.colourspace != CS_RGB && media.colourspace != CS_CMYK)) return;
+    const unsigned colours = numChannelsICCProfile(media.output_profile),
+                   wanted = NumberofBandsFromColourSpace(media.colourspace);
+    if (colours != 0 && colours != wanted)
+        objections.push_back("The profile " + media.output_profile + " is for " + std::to_string(colours) +
+                             " inks or colours, but " + colourspaceHumanReadableName(media.colourspace) + " has " +
+                             std::to_string(wanted) + "; output_profile and colourspace change together");
+}
+
 void checkIntent(unsigned intent, OBJECTIONS& objections)
 {
     constexpr unsigned last_intent = 3;
@@ -121,6 +133,14 @@ void checkMedia(const PAGESETUP& pagesetup, OBJECTIONS& objections)
                              "; media_key and printer_key change together");
 }
 
+void checkDuplex(const PAGESETUP& pagesetup, OBJECTIONS& objections)
+{
+    const auto printer = KXGetDBFileUsingKey<TYPE_PRINTER>(pagesetup.printer_key);
+    const OUTPUTDRIVERINFO* const driver = printer ? GetOutputDriverInfoByDllname(printer->driver_file_name) : nullptr;
+    if (driver && !(driver->flags & OUTPUTDRIVER_PAGE_API))
+        objections.push_back("The driver " + driver->file_name + " doesn't print on both sides");
+}
+
 void checkHotFolder(const std::string& folder, int item_id, OBJECTIONS& objections)
 {
     const std::string in_way = folder.empty() ? "" : hotFolderInWayOf(folder, item_id);
@@ -147,6 +167,7 @@ OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
     }
     if (const auto* const media = item.get<TYPE_MEDIASETUP>()) {
         checkProfiles(item, objections);
+        checkProfileFits(*media, objections);
         checkResolution(media->x_resolution, media->y_resolution, objections);
     }
     if (const auto* const destination = item.get<TYPE_DESTINATION>())
@@ -162,6 +183,9 @@ void checkChange(const PACKETITEM& item, const PACKETITEM& before, OBJECTIONS& o
         objections.push_back("There is no driver " + driver);
     if (const auto* const media = item.get<TYPE_MEDIASETUP>())
         checkWithDriver(*media, *before.get<TYPE_MEDIASETUP>(), objections);
+    if (const auto* const pagesetup = item.get<TYPE_PAGESETUP>())
+        if (pagesetup->job_flags2 & ~before.get<TYPE_PAGESETUP>()->job_flags2 & JOB2_DUPLEX)
+            checkDuplex(*pagesetup, objections);
     if (const auto* const destination = item.get<TYPE_DESTINATION>())
         if (destination->plugin_file_name == "folder.so" && !destination->address.empty() &&
             destination->address != before.get<TYPE_DESTINATION>()->address)

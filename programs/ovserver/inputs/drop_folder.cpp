@@ -93,6 +93,7 @@ int DropFolderAdd(const std::shared_ptr<KXINPUT>& input)
         return -1;
     }
     if (!isAllowed(*input, folder)) return -1;
+    if (input->drop_folder.empty() && !takeOverFolder(*input)) return -1;
     std::error_code error;
     if (!fs::is_directory(folder, error)) {
         fs::create_directories(folder, error);

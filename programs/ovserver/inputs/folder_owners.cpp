@@ -1,13 +1,19 @@
 #include "programs/ovserver/inputs/folder_owners.h"
 
+#include "kxlib/files/content.h"
 #include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
+#include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "kxlib/usergui/usergui.h"
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
+#include <iomanip>
+#include <map>
+#include <sstream>
 
 namespace fs = std::filesystem;
 
@@ -47,12 +53,55 @@ std::string commonPlaceIn(const fs::path& folder)
     return {};
 }
 
+constexpr const char* folder_list = "etc/hot-folders";
+using FOLDERLIST = std::map<std::string, KXKEY_ELEMENT>;  // the items by the names of their folders
+
+std::string folderNameOf(const KXINPUT& input) { return MakeValidFilename(input.name); }
+fs::path pathOf(const std::string& folder_name) { return fs::path(KXGetVariables()->drop_dir) / folder_name; }
+
+FOLDERLIST readFolderList()
+{
+    FOLDERLIST list;
+    std::ifstream lines(folder_list);
+    KXKEY_ELEMENT key;
+    for (std::string name; lines >> key.high >> key.low >> std::quoted(name);) list[name] = key;
+    return list;
+}
+
+bool writeFolderList(FOLDERLIST list)
+{
+    std::error_code error;
+    std::erase_if(list, [&](const auto& entry) {
+        return KXDBFindIdFromKey(entry.second) < 1 && !fs::exists(pathOf(entry.first), error);
+    });
+    std::ostringstream lines;
+    for (const auto& [name, key] : list) lines << key.high << ' ' << key.low << ' ' << std::quoted(name) << '\n';
+    return KXReplaceFile(folder_list, lines.str()) == 0;
+}
+
+bool putFilesAside(const fs::path& folder)
+{
+    const std::size_t files = countFilesIn(folder);
+    if (files == 0) return true;
+    std::error_code error;
+    fs::path aside = folder.string() + " (not printed)";
+    for (int number = 2; fs::exists(aside, error); ++number)
+        aside = folder.string() + " (not printed " + std::to_string(number) + ')';
+    fs::rename(folder, aside, error);
+    if (error)
+        KXLOG(LOG_LEVEL_ERROR, "%s holds %zu files that aren't for this printer, and they can't be put aside: %s",
+              folder.c_str(), files, error.message().c_str());
+    else
+        KXLOG(LOG_LEVEL_WARNING, "%zu files lay in %s before. They aren't printed, and are in %s now", files,
+              folder.c_str(), aside.c_str());
+    return !error;
+}
+
 }  // namespace
 
 std::string dropFolderPath(const KXINPUT& input)
 {
-    return input.drop_folder.empty() ? KXGetVariables()->drop_dir + '/' + MakeValidFilename(input.name)
-                                     : input.drop_folder;
+    return input.drop_folder.empty() ? pathOf(folderNameOf(input)).string() : input.drop_folder;
 }
 
 // Whatever the options name as a whole path or one below the installation.
@@ -96,4 +145,52 @@ bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination)
     const fs::path own = resolved(dropFolderPath(hot_folder));
     return std::ranges::any_of(foldersOf(destination),
                                [&](const std::string& folder) { return holds(own, resolved(folder)); });
+}
+
+void beginFolderList(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
+{
+    std::error_code error;
+    if (inputs.empty() || fs::exists(folder_list, error)) return;
+    FOLDERLIST list;
+    for (const auto& input : inputs)
+        if (input->kind == INPUT_DROP_FOLDER && input->drop_folder.empty() && input->folder_owner.empty())
+            list[folderNameOf(*input)] = input->key;
+    writeFolderList(std::move(list));
+}
+
+// The list is written before the files move, so that a kill between the two leaves nothing behind.
+bool takeOverFolder(const KXINPUT& input)
+{
+    FOLDERLIST list = readFolderList();
+    const std::string name = folderNameOf(input);
+    if (const auto listed = list.find(name); listed == list.end() || listed->second != input.key) {
+        if (!putFilesAside(pathOf(name))) return false;
+        list[name] = input.key;
+        if (!writeFolderList(list)) return false;
+    }
+    std::error_code error;
+    const auto hasMoved = [&](const auto& entry) {
+        const fs::path former = pathOf(entry.first);
+        if (entry.second != input.key || entry.first == name) return false;
+        if (countFilesIn(former) == 0) return true;
+        fs::rename(former, pathOf(name), error);
+        if (error)
+            KXLOG(LOG_LEVEL_ERROR, "The files in %s aren't printed, as they can't be moved to %s: %s", former.c_str(),
+                  pathOf(name).c_str(), error.message().c_str());
+        return !error;
+    };
+    return std::erase_if(list, hasMoved) == 0 || writeFolderList(list);
+}
+
+std::size_t countFilesIn(const std::string& hot_folder)
+{
+    std::size_t files = 0;
+    std::error_code error;
+    for (fs::recursive_directory_iterator entry(hot_folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        const bool is_hidden = entry->path().filename().string().starts_with('.');
+        if (is_hidden) entry.disable_recursion_pending();
+        else files += entry->is_regular_file(error);
+    }
+    return files;
 }

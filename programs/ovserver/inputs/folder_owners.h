@@ -14,3 +14,13 @@ bool overlaps(const KXINPUT& hot_folder, const std::string& folder);  // unless 
 std::vector<std::string> foldersIn(const USERGUI& destination_options);
 
 bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination);
+
+// The files in a default hot folder stay with its item, which a list on disk knows. These are called while no input
+// serves a folder that changes hands.
+// Without a list, as in an installation of an earlier version, each folder is that of the input which asks for it.
+void beginFolderList(const std::vector<std::shared_ptr<KXINPUT>>& inputs);
+// The files follow a renamed item. What lay in its folder before is another's, and is put aside. False, after logging,
+// if it can't be.
+bool takeOverFolder(const KXINPUT& input);
+
+std::size_t countFilesIn(const std::string& hot_folder);  // those that it would print

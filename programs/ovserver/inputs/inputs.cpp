@@ -235,14 +235,15 @@ bool lacksItsFolder(const KXINPUT& input, const INPUTS& published)
 void publishLocked(INPUTS wanted, REASONS reasons = {})
 {
     findFolderOwners(wanted);
+    beginFolderList(wanted);
     INPUTS unwanted = inputsinfo.inputs, missing;
     for (const auto& input : wanted)
         if (!takeOver(*input, unwanted)) missing.push_back(input);
     stop(unwanted);
     for (const auto& input : missing) {
         COMPLAINTS complaints(LOG_LEVEL_WARNING, reasonsOf(input->item_id));
-        if (!server_shutting_down && !lacksItsFolder(*input, wanted) && kindOf(*input).add(input) >= 0) continue;
-        std::erase(wanted, input);
+        if (server_shutting_down || lacksItsFolder(*input, wanted) || kindOf(*input).add(input) < 0)
+            std::erase(wanted, input);
         addReasons(reasons, input->item_id, complaints);
     }
     {
@@ -300,7 +301,10 @@ INPUTSTATE KXInputStateOf(int item_id)
     INPUTSTATE state;
     const std::shared_lock lock(inputsinfo.lock);
     for (const auto& input : inputsinfo.inputs)
-        if (input->item_id == item_id) state.published |= input->kind;
+        if (input->item_id == item_id) {
+            state.published |= input->kind;
+            if (input->kind == INPUT_DROP_FOLDER) state.hot_folder = dropFolderPath(*input);
+        }
     state.reasons = reasonsOf(item_id);
     if (inputsinfo.restart_held_back)
         state.reasons.push_back({.text = "A client program holds back all changes of the inputs"});
@@ -342,6 +346,15 @@ std::string hotFolderInWayOf(const USERGUI& destination_options)
 std::string hotFolderInWayOf(const std::string& hot_folder, int item_id)
 {
     return hotFolderInWayOf(std::vector{hot_folder}, item_id);
+}
+
+std::string hotFolderOf(const PACKETITEM& item, const std::string& name)
+{
+    if (const auto* const pagesetup = item.get<TYPE_PAGESETUP>())
+        return dropFolderPath({.name = name, .drop_folder = pagesetup->drop_folder});
+    if (const auto* const pool = item.get<TYPE_PAGESETUPPOOL>())
+        return dropFolderPath({.name = name, .drop_folder = pool->drop_folder});
+    return {};
 }
 
 // "%20" is the blank that an underscore stands for; a broken code keeps what it can.

@@ -3,6 +3,7 @@
 // when its item asks for it; a change restarts only the inputs that it concerns. Any thread may call any function here.
 
 #include "kxlib/items/job.h"
+#include "kxlib/items/packet.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/threads/pool.h"
 
@@ -35,7 +36,8 @@ void KXStopInputs();      // returns when no input takes anything any more
 
 struct INPUTSTATE {
     unsigned published = 0;           // INPUT_ bits of the kinds that take jobs for the item
-    std::vector<LOGMESSAGE> reasons;  // why another one that the item asks for doesn't
+    std::vector<LOGMESSAGE> reasons;  // why another one that the item asks for doesn't, and other warnings
+    std::string hot_folder;           // empty: none is served
 };
 INPUTSTATE KXInputStateOf(int item_id);  // brings the inputs in line first
 
@@ -49,3 +51,6 @@ std::string hotFolderTakingFrom(const DESTINATION& destination);
 std::string hotFolderInWayOf(const USERGUI& destination_options);
 // The same for an item that is about to get this hot folder.
 std::string hotFolderInWayOf(const std::string& hot_folder, int item_id);
+
+// The hot folder that an item has when it asks for one. Empty: it is neither a page set-up nor a pool.
+std::string hotFolderOf(const PACKETITEM& item, const std::string& name);

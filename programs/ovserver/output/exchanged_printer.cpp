@@ -23,6 +23,6 @@ void warnOfExchangedPrinter(const KXJOB& job)
     KXLOG(
         LOG_LEVEL_WARNING,
         "The printer %s says that it is the model %s, but this page was made for %s and its paper \"%s\". If it was "
-        "exchanged, choose its model and paper with `kxclient settings media`, or add it anew with `kxclient addprinter`",
+        "exchanged, choose its model and paper with `bin/kxclient settings media`, or add it anew with `bin/kxclient addprinter`",
         printer.c_str(), model->name.c_str(), chosenModel(*driver, options).c_str(), paper.name.c_str());
 }

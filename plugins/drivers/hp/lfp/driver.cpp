@@ -110,15 +110,14 @@ OUTPUTDRIVERINFO describe()
 
 int updateOptions(int media_id, USERGUI& options, int)
 {
-    const std::string model = modelOf(&options), address = addressOfPrinterForMedia(media_id);
+    const std::string model = modelOf(&options), address = addressOfPrinterForMedia(media_id, options);
     const auto printer = hplfp::HPLFPSDKlib::openForOptions(model, address);
     if (!printer) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to open HP Raster Library");
         return -1;
     }
     hplfp::updateUSERGUI(*printer, options, 1);
-    hp::noteWhosePapers(options, hplfp::PAPER_TYPE,
-                        hplfp::knownMedialibPath(model, address) != hplfp::medialibPath(model, address));
+    hp::noteWhosePapers(options, hplfp::PAPER_TYPE, hplfp::papersOf(model, address));
     return 0;
 }
 
@@ -151,7 +150,7 @@ int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 int hardwareMargins(MEDIASETUP& media)
 {
     const USEROPTIONS stored(media.driver_options_key);
-    const auto printer = stored ? hplfp::HPLFPSDKlib::openForOptions(modelOf(stored)) : nullptr;
+    const auto printer = stored ? hplfp::HPLFPSDKlib::openForOptions(modelOf(stored), "") : nullptr;
     if (!printer) return -1;
     const USERGUI options = hplfp::withPaper(*printer, *stored);
     const auto margins = hplfp::getHardwareMargins(*printer, &options);
@@ -162,7 +161,7 @@ int hardwareMargins(MEDIASETUP& media)
 
 std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string& address)
 {
-    return {"Frameworks/libhplfpsdk.so", hplfp::knownMedialibPath(modelOf(pagesetup.driver_options_key), address)};
+    return {"Frameworks/libhplfpsdk.so", hplfp::papersOf(modelOf(pagesetup.driver_options_key), address).present()};
 }
 
 std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)

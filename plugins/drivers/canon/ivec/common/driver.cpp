@@ -51,20 +51,21 @@ std::optional<USERGUI> getOptions(int media_id)
     if (!colourspace) return std::nullopt;
     USERGUI options =
         storedOrDefaultOptions(media_id, displayName() + " options", model.options_version, model.options);
-    if (refreshOptions(options, *colourspace, addressOfPrinterForMedia(media_id)) != 0) return std::nullopt;
+    if (refreshOptions(options, *colourspace, addressOfPrinterForMedia(media_id, options)) != 0) return std::nullopt;
     return options;
 }
 
 int putOptions(int media_id, USERGUI& options)
 {
     const auto colourspace = colourspaceOfMedia(media_id, CS_RGB);
-    if (!colourspace || refreshOptions(options, *colourspace, addressOfPrinterForMedia(media_id)) != 0) return -1;
+    if (!colourspace || refreshOptions(options, *colourspace, addressOfPrinterForMedia(media_id, options)) != 0)
+        return -1;
     return storeOptions(media_id, options);
 }
 
 int updateOptions(int media_id, USERGUI& options, int colourspace)
 {
-    return refreshOptions(options, SERVER_COLOURSPACE(colourspace), addressOfPrinterForMedia(media_id));
+    return refreshOptions(options, SERVER_COLOURSPACE(colourspace), addressOfPrinterForMedia(media_id, options));
 }
 
 int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)

@@ -37,17 +37,21 @@ const USERGUIGADGET* paperOption(const USERGUI* options)
     return KXUserGuiFindGadget(canon::IVEC_GADGET_PAPERTYPE, options);
 }
 
-// A printer that removes a paper can't print on it any more, though the options carry its record.
-bool isStillListed(const IVECMedialib& chosen, const std::string& model_name, const USERGUI* options,
-                   const std::string& printer_address)
+// The chosen paper as the printer lists it now, where a paper that was made again has another id. Nothing, after
+// logging, if the printer has removed it: it can't print on it any more, though the options carry its record.
+std::optional<LISTEDPAPER> presentPaper(const IVECMedialib& chosen, const std::string& model_name,
+                                        const USERGUI* options, const std::string& printer_address)
 {
+    const LISTEDPAPER paper{chosen.mediaid(), chosen.medianame()};
     IVECMedialib present;
-    if (present.open(model_name) != 0) return true;
+    if (present.open(model_name) != 0) return paper;
     const std::string own_number = present.serialNumberAt(printer_address);
     present.setSerialNumber(own_number.empty() ? optionText(options, canon::IVEC_GADGET_SERIALNUMBER) : own_number);
-    if (!present.hasMedia() || present.findMediabyId(chosen.mediaid())) return true;
-    refuseGonePaper(chosen.medianame());
-    return false;
+    if (!present.hasMedia()) return paper;
+    const std::vector<LISTEDPAPER> papers = present.listedPapers();
+    if (const LISTEDPAPER* const listed = findListed(paper, papers)) return *listed;
+    refuseGonePaper(paper.name);
+    return std::nullopt;
 }
 
 // A new printer can't print until it has handed out its media, and one of them has been chosen.
@@ -89,14 +93,23 @@ std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, const USEROP
         if (refreshOptions(refreshed, colourspace, printer_address) == 0) options = &refreshed;
     }
     IVECMedialib library;
-    const bool opened = options && library.open(options, model_name) == 0;
     library.setPrintmodeType(printmodeType(settings, colourspace));
-    const bool selected = opened && library.setPrintquality(options) == 0;
+    const auto open = [&] { return options && library.open(options, model_name) == 0; };
+    const auto select = [&] { return open() && library.setPrintquality(options) == 0; };
+    bool selected = select();
+    if (selected) {
+        const auto paper = presentPaper(library, model_name, options, printer_address);
+        if (!paper) return std::nullopt;
+        if (paper->id != library.mediaid()) {
+            refreshed = *options;
+            if (refreshOptions(refreshed, colourspace, printer_address) == 0) options = &refreshed;
+            selected = select();
+        }
+    }
     const unsigned bits = printerBits(library.bitsPerPixel, colourspace);
-    if (selected && !isStillListed(library, model_name, options, printer_address)) return std::nullopt;
     if (!selected || bits == 0) {
         explainMissingMedia(model_name, options);
-        KXLOG(LOG_LEVEL_ERROR, "%s", opened ? failure : "Failed to initialise media library");
+        KXLOG(LOG_LEVEL_ERROR, "%s", open() ? failure : "Failed to initialise media library");
         return std::nullopt;
     }
     return PRINTQUALITY{.media_id = library.mediaid(),

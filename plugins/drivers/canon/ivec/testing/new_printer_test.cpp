@@ -94,6 +94,11 @@ TEST(NewIvecPrinter, printsOnThePaperThatWasChosenOrFailsWithItsName)
     EXPECT_THAT(server.client(change + "Off'"), HasSubstr("Paper type is now Shop Gloss\n"));
     EXPECT_THAT(printedOn(), HasSubstr(gloss));
 
+    MEDIUM made_again = renamed;
+    made_again.key = "again";
+    ASSERT_TRUE(listNow({plain_paper, made_again}));
+    EXPECT_THAT(printedOn(), HasSubstr("custom_papertype=" + made_again.id()));
+
     ASSERT_TRUE(listNow({plain_paper}));
     const std::string refusal = "The printer's list lacks the paper \"Shop Gloss\"";
     EXPECT_THAT(printedOn(), HasSubstr(refusal));

@@ -128,10 +128,11 @@ TEST_F(HpLfpServer, printsOnThePaperThatWasChosenOrFailsWithItsName)
     const fs::path library = papersOf(printer);
     ASSERT_TRUE(waitUntil([&] { return fs::exists(library); }));
     const std::string usual = contentOf(library);
-    const auto answer = [&](const std::string& from, const std::string& to) {
+    const auto answer = [&](const std::vector<std::pair<std::string, std::string>>& changes) {
         std::string list = usual;
-        for (std::size_t at = 0; (at = list.find(from, at)) != std::string::npos; at += to.size())
-            list.replace(at, from.size(), to);
+        for (const auto& [from, to] : changes)
+            for (std::size_t at = 0; (at = list.find(from, at)) != std::string::npos; at += to.size())
+                list.replace(at, from.size(), to);
         std::ofstream(data.directory / "sampleMediaInformation.xml") << list;
         fs::last_write_time(library, fs::file_time_type::clock::now() - std::chrono::hours(1));  // it is due
     };
@@ -146,13 +147,17 @@ TEST_F(HpLfpServer, printsOnThePaperThatWasChosenOrFailsWithItsName)
         return readPam(printer.received(9100).back()).at(0).comments["MediaId"];
     };
 
-    answer("Proofing Matte Paper", "Art Paper");
+    answer({{"Proofing Matte Paper", "Art Paper"}});
     ASSERT_TRUE(isKept("Art Paper"));
     EXPECT_EQ(printedOn(), "2120");
     EXPECT_THAT(server.client(change + "Off'"), HasSubstr("Paper type is now Art Paper\n"));
     EXPECT_EQ(printedOn(), "2120");
 
-    answer(">2120<", ">3000<");
+    answer({{"Proofing Matte Paper", "Art Paper"}, {">2120<", ">2500<"}});
+    ASSERT_TRUE(isKept(">2500<"));
+    EXPECT_EQ(printedOn(), "2500") << "the paper was made again";
+
+    answer({{">2120<", ">3000<"}});
     ASSERT_TRUE(isKept(">3000<"));
     const std::string refusal = "The printer's list lacks the paper \"Art Paper\"";
     EXPECT_THAT(printedOn(), HasSubstr(refusal));
@@ -162,7 +167,7 @@ TEST_F(HpLfpServer, printsOnThePaperThatWasChosenOrFailsWithItsName)
                 HasSubstr("Paper type is now Proofing"));
     EXPECT_EQ(printedOn(), "3000");
 
-    answer("en_US", "fr_FR");
+    answer({{"en_US", "fr_FR"}});
     ASSERT_TRUE(waitUntil([&] { return server.log().find("has listed no papers") != std::string::npos; }));
     server.client(change + "On'");
     EXPECT_EQ(printedOn(), "3000");
@@ -207,6 +212,9 @@ TEST_F(HpLfpServer, printsOnItsOwnPapersAlone)
                                                             testing::Not(HasSubstr(c.others))));
         const PRINTOUT out = c.added.printDocument(rgb_page);
         EXPECT_TRUE(out.printed) << out.messages;
+        server.client("copy media " + c.added.name + " Copy" + c.added.name);
+        EXPECT_THAT(server.client("settings media Copy" + c.added.name),
+                    testing::AllOf(HasSubstr(c.own), testing::Not(HasSubstr(c.others))));
     }
 }
 

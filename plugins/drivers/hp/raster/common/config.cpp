@@ -93,17 +93,16 @@ std::optional<PRINTMODE> PRINTER_CONFIG::printmode(SERVER_COLOURSPACE page) cons
 
 int updateOptions(int media_id, USERGUI& options, int)
 {
-    const std::string address = addressOfPrinterForMedia(media_id);
+    const std::string address = addressOfPrinterForMedia(media_id, options);
     const PRINTER_CONFIG config(&options, address);
     const std::optional<HPRasterlib> printer = config.open("Failed to open HP Raster Library");
     if (!printer) return -1;
     const unsigned last = optionId(own_options, MATTE_BLACK);
     int position = int(own_options.size()) - (last ? 1 : 0);
     updateUSERGUI(*printer, options, position);
-    const std::string name = config.printerModel().library_name;
     const bool lists_papers = model.unilib && config.printerModel().unilib;
     hp::noteWhosePapers(options, PAPER_TYPE,
-                        lists_papers && knownSuppliedMediaPath(name, address) != suppliedMediaPath(name, address));
+                        lists_papers ? papersOf(config.printerModel().library_name, address) : hp::PAPERLIST());
     if (USERGUIGADGET* const matte_black = KXUserGuiFindGadget(last, &options))
         matte_black->position = unsigned(position);
     return 0;

@@ -12,8 +12,8 @@ using SETTINGS = SETTINGSOF<SETTING>;
 
 class PRINTER_CONFIG {
 public:
-    // The printer's address, as the name of a file, tells whose papers count.
-    explicit PRINTER_CONFIG(USEROPTIONS chosen, std::string printer_address = {});
+    // The printer's address, as the name of a file, tells whose papers count. It is empty where they don't matter.
+    PRINTER_CONFIG(USEROPTIONS chosen, std::string printer_address);
 
     const USEROPTIONS options;  // the library reads its own from them
     const PRINTERMODEL& printerModel() const { return model.models[std::size_t(settings_[PRINTER_MODEL])]; }

@@ -58,7 +58,7 @@ int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 // All papers of a model have the same margins.
 int hardwareMargins(MEDIASETUP& media)
 {
-    const PRINTER_CONFIG config(media.driver_options_key);
+    const PRINTER_CONFIG config(media.driver_options_key, "");
     const std::optional<HPRasterlib> printer = config.options ? config.open() : std::nullopt;
     if (!printer) return -1;
     hp::setHardwareMargins(media, getHardwareMargins(*printer, config.options));
@@ -69,7 +69,7 @@ std::vector<std::string> needs(const PAGESETUP& pagesetup, const std::string& ad
 {
     std::vector<std::string> files{"Frameworks/libhpldrlgl.so"};
     const std::string media =
-        knownSuppliedMediaPath(PRINTER_CONFIG(pagesetup.driver_options_key).printerModel().library_name, address);
+        papersOf(PRINTER_CONFIG(pagesetup.driver_options_key, address).printerModel().library_name, address).present();
     std::error_code error;
     if (std::filesystem::exists(media, error)) files.push_back(media);  // many printers supply none
     return files;
@@ -80,7 +80,7 @@ const PRINTERMODEL* modelOfPrinter(int printer_id)
 {
     const PRINTERMODEL* found = nullptr;
     extractPrinterConfigFromPrinterid(printer_id, [&](KXKEYTO<TYPE_USERGUI> options) {
-        found = &PRINTER_CONFIG(options).printerModel();
+        found = &PRINTER_CONFIG(options, "").printerModel();
         return 0;
     });
     return found;
