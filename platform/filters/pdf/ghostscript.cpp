@@ -110,6 +110,13 @@ constexpr const char* AROUND_EACH_PICTURE = R"(
     false
 } bind def)";
 
+// The older reader announces a plate for each spot colour that a page lists, and films would be made of those that it
+// never uses. Ghostscript adds the used ones itself. The list stands in userdict when the reader takes it, and nothing
+// else can be put in its place: so here userdict answers with an empty one when it is asked for that list.
+constexpr const char* ANNOUNCE_NO_UNUSED_PLATES =
+    "/UserDictionary userdict def /userdict { UserDictionary count 1 gt {"
+    " 1 index /SeparationColorNames eq { pop << /SeparationColorNames [] >> } if } if } def";
+
 // Otherwise what can't be drawn is mentioned only after the last page, and without the page's number.
 constexpr const char* WARN_AT_ONCE =
     "/newpdf_gather_parameters [ /newpdf_gather_parameters load /exec cvx /dup cvx /VerboseWarnings true /put cvx"
@@ -185,6 +192,8 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
         if (drawing.eps) list.insert(list.end(), {"-c", KEEP_EPS_CORNER, "-f"});
         if (!drawing.only_plates.empty()) list.insert(list.end(), {"-c", announcePlates(drawing.only_plates), "-f"});
+        else if (!drawing.postscript && drawing.reader == OLDER_READER)
+            list.insert(list.end(), {"-c", ANNOUNCE_NO_UNUSED_PLATES, "-f"});
     } else if (drawing.bits == 16) {
         list.push_back(drawing.rgb ? "-sDEVICE=bitrgb" : "-sDEVICE=bitcmyk");
         list.insert(list.end(), {"-dGrayValues=65536", "-c", ANNOUNCE_PAGES, "-f"});

@@ -91,7 +91,8 @@ TEST_F(PdfFilter, keepsCmykValues)
 TEST_F(PdfFilter, givesSpotColoursPlatesOfTheirOwn)
 {
     const std::string spots =
-        "/Resources<</ColorSpace<</S[/Separation/PANTONE#20Red 3 0 R 4 0 R]>>/ExtGState<</O<</OP true/op true/OPM 1>>/T<</ca 0.5>>>>>>";
+        "/Resources<</ColorSpace<</S[/Separation/PANTONE#20Red 3 0 R 4 0 R]/Unused[/Separation/Gold 3 0 R 4 0 R]>>"
+        "/ExtGState<</O<</OP true/op true/OPM 1>>/T<</ca 0.5>>>>>>";
     const std::vector<std::string> objects{"/DeviceCMYK",
                                            "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0.8 0]>>"};
     // cyan, and half of it under a spot that overprints
