@@ -21,6 +21,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr const char* system_fonts_differ = "gets no jobs that need the system's fonts";
+
 void worksOnAJob(const INSTALLATION& node)
 {
     ASSERT_TRUE(waitUntil([&] { return !fs::is_empty(workDirectory(node, "raster")); }));
@@ -258,18 +260,13 @@ TEST(Cluster, aNodeHasWhatThePrinterHasToldItsServer)
 
 TEST(Cluster, unfitNodesFailNoJob)
 {
-    INSTALLATION without_library({}, "ovslave"), without_ghostscript({}, "ovslave"), with_font({}, "ovslave");
-    INSTALLATION master(itemsWith({{without_library.port}, {without_ghostscript.port}, {with_font.port}}, 1));
-    for (const INSTALLATION* const machine : {&master, &without_ghostscript, &with_font}) machine->addStandIns();
+    INSTALLATION without_library({}, "ovslave"), without_ghostscript({}, "ovslave");
+    INSTALLATION master(itemsWith({{without_library.port}, {without_ghostscript.port}}, 1));
+    for (const INSTALLATION* const machine : {&master, &without_ghostscript}) machine->addStandIns();
     const std::string programs = std::getenv("PATH");
     ::setenv("PATH", "/nowhere", 1);
     switchOn(without_ghostscript);
     ::setenv("PATH", programs.c_str(), 1);
-    fs::create_directories(with_font.root / "home/fonts");
-    std::ofstream(with_font.root / "home/fonts/Helvetica.ttf") << "another one";
-    ::setenv("XDG_DATA_HOME", (with_font.root / "home").c_str(), 1);
-    switchOn(with_font);
-    ::unsetenv("XDG_DATA_HOME");
     switchOn(without_library);
     master.start();
     const ADDEDPRINTER printer(master, "drv-hp-dj2530");
@@ -281,13 +278,44 @@ TEST(Cluster, unfitNodesFailNoJob)
     EXPECT_TRUE(hasLogged(master, "gets no jobs that need Frameworks/libhpldrlgl.so"));
     EXPECT_FALSE(hasLogged(master, "is tried once more")) << "a node says beforehand what it lacks";
     const std::string nodes = master.client("server");
-    for (const std::string lack : {"Frameworks/libhpldrlgl.so", "gs", "the system's fonts"})
+    for (const std::string lack : {"Frameworks/libhpldrlgl.so", "gs"})
         EXPECT_NE(nodes.find("gets no jobs that need " + lack), std::string::npos) << nodes;
 
     EXPECT_EQ(without_ghostscript.end(SIGTERM), 0);
     switchOn(without_ghostscript);
     askNodes(master);
     EXPECT_TRUE(waitUntil([&] { return master.client("server").find("need gs") == std::string::npos; })) << "mended";
+}
+
+// The other node has one font more, in a linked folder and with a name in capitals.
+TEST(Cluster, onlyPagesThatUseTheSystemsFontsNeedANodeWithTheSameOnes)
+{
+    INSTALLATION other({}, "ovslave"), same({}, "ovslave"), master(itemsWith({{other.port}, {same.port}}));
+    for (const char* const folder : {"fonts", "home/fonts"}) fs::create_directories(other.root / folder);
+    fs::copy_file("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", other.root / "fonts/SHOP.TTF");
+    fs::create_directory_symlink(other.root / "fonts", other.root / "home/fonts/linked");
+    ::setenv("XDG_DATA_HOME", (other.root / "home").c_str(), 1);
+    switchOn(other);
+    ::unsetenv("XDG_DATA_HOME");
+    master.start();
+
+    const std::string embedded = master.root / "embedded.pdf";
+    const std::string text = "/DejaVuSans findfont 20 scalefont setfont 20 20 moveto (Poster) show showpage";
+    ASSERT_EQ(std::system(("gs -q -sDEVICE=pdfwrite -o " + embedded + " -c '" + text + "'").c_str()), 0);
+    print(master, contentOf(embedded));
+    EXPECT_EQ(takePrints(master).size(), 1u) << "a font that is embedded";
+    print(master, "%!PS\n10 10 100 50 rectfill showpage\n");
+    EXPECT_EQ(takePrints(master).size(), 1u) << "PostScript without text";
+    EXPECT_FALSE(hasLogged(master, system_fonts_differ));
+
+    const std::string mixed = document({magenta_bar, "BT /F 20 Tf 10 10 Td (Poster) Tj ET", cyan_bar}, 200, 0,
+                                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+    print(master, mixed);
+    EXPECT_TRUE(logs(master, system_fonts_differ));
+    EXPECT_EQ(jobsIn(master, QUEUE_IMAGE).size(), 1u) << "the rest of the document waits for a node that has them";
+    switchOn(same);
+    askNodes(master);
+    EXPECT_TRUE(takePrints(master) == printedAlone(mixed));
 }
 
 TEST(Cluster, onlyMachinesOfTheSameSourcesWorkTogether)
@@ -470,6 +498,35 @@ TEST(Cluster, aFrozenNodeLosesItsJob)
     EXPECT_EQ(takePrints(master).size(), 3u);
     EXPECT_TRUE(hasLogged(master, "no longer answers"));
     ::kill(node.process(), SIGCONT);
+}
+
+TEST(Cluster, aNodeThatAnswersButDoesNotWorkLosesItsJobAndASlowOneKeepsIt)
+{
+    const struct {
+        const char *node, *before_drawing;
+        bool loses_job;
+    } cases[] = {
+        {"stands still", "sleep 1000", true},
+        {"is slow", "end=$(($(date +%s) + 45)); while [ $(date +%s) -lt $end ]; do :; done", false},
+    };
+    for (const auto& c : cases) {
+        INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+        std::ofstream(master.root / "etc/kx.conf", std::ios::app) << "ghostscript_time_limit = 20\n";
+        fs::create_directory(node.root / "programs");
+        std::ofstream(node.root / "programs/gs") << "#!/bin/sh\n" << c.before_drawing << "\nexec /usr/bin/gs \"$@\"\n";
+        fs::permissions(node.root / "programs/gs", fs::perms::owner_all);
+        const std::string programs = std::getenv("PATH");
+        ::setenv("PATH", ((node.root / "programs").string() + ':' + programs).c_str(), 1);
+        switchOn(node);
+        ::setenv("PATH", programs.c_str(), 1);
+        master.start();
+        print(master, document({magenta_bar}));
+        ASSERT_TRUE(logs(master, "sent to node node"));
+        change<TYPE_SYSTEMSETTINGS>(master,
+                                    [](SYSTEMSETTINGS& settings) { settings.image_slots = settings.render_slots = 2; });
+        EXPECT_EQ(takePrints(master).size(), 1u) << c.node;
+        EXPECT_EQ(hasLogged(master, "answers, but doesn't work"), c.loses_job) << c.node;
+    }
 }
 
 TEST(Cluster, whatANodeHasMadeWaitsForRoomOnTheServer)

@@ -109,6 +109,7 @@ std::shared_ptr<const PAGEDATA> FETCHED::fetchPageData(const PAGENEEDS& needs, c
         return nullptr;
     }
     data.directory = directory_;
+    data.fonts_differ = !needs.fonts.empty() && digestOfNeed(system_fonts) != needs.fonts;
     return std::make_shared<const PAGEDATA>(std::move(data));
 }
 

@@ -5,14 +5,23 @@
 #include "programs/ovslave/kept_items.h"
 
 #include <algorithm>
+#include <cctype>
 #include <condition_variable>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
 #include <map>
 #include <mutex>
+#include <numeric>
+#include <unistd.h>
 
 namespace {
 
 std::mutex slots_mutex;
-std::map<KXQUEUE, std::deque<JOBSLOT>> local_server;
+struct NODESLOT : JOBSLOT {
+    pid_t thread = 0;  // of the job
+};
+std::map<KXQUEUE, std::deque<NODESLOT>> local_server;
 bool closed = false;
 std::condition_variable slot_freed;
 
@@ -25,12 +34,31 @@ JOBSLOT* slotOfLocked(KXQUEUE queue, unsigned job_id)
 }
 
 // In the table of that queue; 0 finds a free one.
-JOBSLOT* slotWithIdLocked(KXQUEUE queue, unsigned job_id)
+NODESLOT* slotWithIdLocked(KXQUEUE queue, unsigned job_id)
 {
     const auto table = local_server.find(queue);
     if (table == local_server.end()) return nullptr;
     const auto slot = std::ranges::find(table->second, job_id, &JOBSLOT::job_id);
     return slot == table->second.end() ? nullptr : &*slot;
+}
+
+struct PROCESSORTIME {
+    pid_t parent = 0;
+    unsigned long ticks = 0;  // with that of children which have ended
+};
+PROCESSORTIME processorTime(const std::string& directory)
+{
+    std::ifstream file(directory + "/stat");
+    std::string line;
+    std::getline(file, line);
+    PROCESSORTIME time;
+    unsigned long ticks[4] = {};
+    const std::size_t name_end = line.rfind(')');  // a program may have any name
+    if (name_end != line.npos &&
+        std::sscanf(line.c_str() + name_end, ") %*c %d %*d %*d %*d %*d %*u %*u %*u %*u %*u %lu %lu %lu %lu",
+                    &time.parent, &ticks[0], &ticks[1], &ticks[2], &ticks[3]) == 5)
+        time.ticks = std::accumulate(std::begin(ticks), std::end(ticks), 0ul);
+    return time;
 }
 
 }  // namespace
@@ -43,11 +71,12 @@ void KXInitialiseSlots()
 TAKENSLOT takeSlot(KXQUEUE queue, unsigned job_id, KXRPC& connection)
 {
     const std::lock_guard lock(slots_mutex);
-    JOBSLOT* const slot = slotWithIdLocked(queue, 0);
+    NODESLOT* const slot = slotWithIdLocked(queue, 0);
     if (!slot || closed || job_id == 0 || slotOfLocked(queue, job_id)) return nullptr;
     slot->job_id = job_id;
     slot->abort_flag = 0;
     slot->connection = &connection;
+    slot->thread = ::gettid();
     return TAKENSLOT(slot);
 }
 
@@ -68,6 +97,23 @@ bool cancelJob(KXQUEUE queue, unsigned job_id, const std::string& master)
     KXAbort(slot->abort_flag);
     wakeJobsThatWaitForItems();
     return true;
+}
+
+unsigned workOnJobs()
+{
+    unsigned long ticks = 0;
+    {
+        const std::lock_guard lock(slots_mutex);
+        for (const auto& [queue, table] : local_server)
+            for (const NODESLOT& slot : table)
+                if (slot.job_id) ticks += processorTime("/proc/self/task/" + std::to_string(slot.thread)).ticks;
+    }
+    std::error_code error;
+    for (const auto& process : std::filesystem::directory_iterator("/proc", error))
+        if (std::isdigit(static_cast<unsigned char>(process.path().filename().native()[0])))
+            if (const PROCESSORTIME time = processorTime(process.path()); time.parent == ::getpid())
+                ticks += time.ticks;
+    return static_cast<unsigned>(ticks / static_cast<unsigned long>(::sysconf(_SC_CLK_TCK)));
 }
 
 void cancelAllJobs()

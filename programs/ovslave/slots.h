@@ -21,7 +21,10 @@ using TAKENSLOT = std::unique_ptr<JOBSLOT, GIVEBACKSLOT>;
 TAKENSLOT takeSlot(KXQUEUE queue, unsigned job_id, KXRPC& connection);
 
 bool cancelJob(KXQUEUE queue, unsigned job_id,
-               const std::string& master);       // false: no slot works on it for that address
+               const std::string& master);  // false: no slot works on it for that address
+// The processor time in seconds that the jobs here have taken, with the programs that draw for them. While it stays the
+// same, none of them gets on: a job that waits for another one only waits as long as that works.
+unsigned workOnJobs();
 void cancelAllJobs();                            // and no more are taken
 void waitForJobs(std::chrono::seconds at_most);  // until all slots are free
 unsigned usualJobLimit();  // how many jobs of a kind a master gives to this machine, unless its list says otherwise

@@ -114,6 +114,10 @@ public:
             master_.tell(SLAVEPROC_NODE_STOPS);
             return -1;
         }
+        if (result && log.cause() == FAILURE_OTHER_FONTS) {
+            master_.tell(SLAVEPROC_OTHER_FONTS);
+            return -1;
+        }
         if (slot_->abort_flag) {
             KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job_.name.c_str());
             return master_.tell(SLAVEPROC_CANCEL_JOB, {id_, job_.queue});

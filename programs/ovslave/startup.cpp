@@ -91,6 +91,11 @@ int KXInitialiseSlave()
     const RPCPROCEDURES procedures{
         {SLAVEPROC_START_JOB, [](KXRPC& peer, const ABORTFLAG&) { return processStartJob(peer); }},
         {SLAVEPROC_CANCEL_JOB, [](KXRPC& peer, const ABORTFLAG&) { return cancelCall(peer); }},
+        {SLAVEPROC_GET_WORK,
+         [](KXRPC& peer, const ABORTFLAG&) {
+             peer.WriteRPC(RPC_OK);
+             return peer.WriteULong(workOnJobs());
+         }},
         {SLAVEPROC_JOB_DONE,
          [](KXRPC& peer, const ABORTFLAG&) {
              peer.WriteRPC(RPC_OK);

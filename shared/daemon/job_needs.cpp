@@ -10,6 +10,7 @@
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/crypto.h"
+#include "kxlib/system/process.h"
 #include "kxlib/system/start.h"
 #include "libs/libovserver/network.h"
 #include "shared/render/hosts/input_filters.h"
@@ -23,7 +24,9 @@
 #include <map>
 #include <mutex>
 #include <set>
+#include <sstream>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
@@ -156,7 +159,27 @@ std::optional<PAGESETUP> pagesetupOf(const KXJOB& job)
     return pagesetup;
 }
 
-constexpr const char* system_fonts = "the system's fonts";
+// The files of the fonts that Ghostscript finds: fontconfig's, and those in folders of its own.
+std::vector<std::string> systemFonts()
+{
+    std::string list;
+    const std::unique_ptr<KXCHILD> program =
+        KXCHILD::start({.path = "fc-list", .arguments = {"--format", "%{file}\n", ":outline:scalable"}});
+    char block[4096];
+    for (ssize_t got; program && (got = ::read(program->output(), block, sizeof block)) > 0;)
+        list.append(block, std::size_t(got));
+    std::vector<std::string> fonts;
+    std::istringstream lines(list);
+    for (std::string file; std::getline(lines, file);) fonts.push_back(file);
+
+    std::vector<std::string> folders{"/usr/share/ghostscript/fonts", "/var/lib/ghostscript/fonts"};
+    std::error_code error;
+    for (const auto& release : std::filesystem::directory_iterator("/usr/share/ghostscript", error))
+        folders.push_back(release.path() / "Resource/Font");
+    for (const std::string& folder : folders)
+        for (std::string& file : filesIn(folder)) fonts.push_back(std::move(file));
+    return fonts;
+}
 
 // By names and sizes, since reading them all would take long.
 std::string digestOfFonts()
@@ -168,18 +191,19 @@ std::string digestOfFonts()
     const std::lock_guard lock(mutex);
     if (!digest.empty() && std::chrono::steady_clock::now() - found < good_for) return digest;
     std::set<std::string> fonts;
-    for (const QString& directory : QStandardPaths::standardLocations(QStandardPaths::FontsLocation))
-        for (const std::filesystem::path file : filesIn(directory.toStdString())) {
-            constexpr std::string_view kinds[] = {".ttf", ".ttc", ".otf", ".pfb", ".pfa", ".t1"};
-            std::error_code gone;
-            if (std::ranges::count(kinds, file.extension()) > 0)
-                fonts.insert(file.filename().string() + '/' + std::to_string(std::filesystem::file_size(file, gone)));
-        }
+    for (const std::filesystem::path file : systemFonts()) {
+        std::error_code gone;
+        fonts.insert(file.filename().string() + '/' + std::to_string(std::filesystem::file_size(file, gone)));
+    }
     std::string all;
     for (const std::string& font : fonts) all += font + '\n';
     found = std::chrono::steady_clock::now();
     return digest = sha256Hex(all);
 }
+
+// Documents that were found to use fonts of the system, by the number that their pages share.
+std::mutex fonts_mutex;
+std::set<unsigned> documents_with_system_fonts;
 
 constexpr std::string MAKERVALUES::*maker_values[] = {
     &MAKERVALUES::canon_application_key, &MAKERVALUES::canon_namespace_host, &MAKERVALUES::hp_default_pin,
@@ -249,11 +273,21 @@ PAGENEEDS pageNeedsOf(const KXJOB& job)
     for (std::string& path : neededOfInstallation(driver, *pagesetup, needs.printer_address))
         if (!path.empty()) addNeed(needs, {path, digestOfNeed(path)});
     if (job.queue != QUEUE_RENDER && kxinputfilters.find(job.inputfilter_file_name)) {
-        std::vector<std::string> programs = programsOfInputFilter(job.inputfilter_file_name);
-        if (!programs.empty()) programs.emplace_back(system_fonts);  // for text whose font isn't embedded
+        const std::vector<std::string> programs = programsOfInputFilter(job.inputfilter_file_name);
         for (const std::string& program : programs) addNeed(needs, {program, digestOfNeed(program)});
+        if (!programs.empty()) needs.fonts = digestOfFonts();
+        const std::lock_guard lock(fonts_mutex);
+        if (documents_with_system_fonts.contains(job.document)) addNeed(needs, {system_fonts, needs.fonts});
     }
     return needs;
+}
+
+void noteUseOfSystemFonts(const KXJOB& job)
+{
+    constexpr std::size_t most_known = 10'000;  // one that was forgotten is found out again
+    const std::lock_guard lock(fonts_mutex);
+    if (documents_with_system_fonts.size() >= most_known) documents_with_system_fonts.clear();
+    documents_with_system_fonts.insert(job.document);
 }
 
 std::string digestOfCode(const PAGENEEDS& needs)
@@ -266,6 +300,7 @@ std::string digestOfCode(const PAGENEEDS& needs)
 int writePageNeeds(KXRPC& peer, const PAGENEEDS& needs)
 {
     peer.WriteString(needs.printer_address);
+    peer.WriteString(needs.fonts);
     for (const auto value : maker_values) peer.WriteString(needs.makers.*value);
     for (const auto* const entries : {&needs.code, &needs.data})
         for (const PAGENEEDS::ENTRY& entry : *entries) {
@@ -284,6 +319,7 @@ static bool isNeed(const std::filesystem::path& path)
 int readPageNeeds(KXRPC& peer, PAGENEEDS& needs)
 {
     if (peer.ReadString(needs.printer_address)) return 0;
+    if (peer.ReadString(needs.fonts)) return -1;
     for (const auto value : maker_values)
         if (peer.ReadString(needs.makers.*value)) return -1;
     for (PAGENEEDS::ENTRY entry; peer.ReadString(entry.path) == 0;) {

@@ -30,19 +30,24 @@ std::string* logoOf(PACKETITEM& item);
 void eachAttachedItem(KXJOB& job, const std::function<void(PACKETITEM& item)>& change);
 std::vector<std::string*> pathsOf(KXJOB& job);  // of previews and of the files of all pages
 
+inline constexpr const char* system_fonts = "the system's fonts";
 // What a page reads of the machine beside our own programs and plug-ins, as its driver and its input filter name it.
 struct PAGENEEDS {
     struct ENTRY {
-        // Of a file or directory, from the installation's root; or a program's name; or "the system's fonts".
+        // Of a file or directory, from the installation's root; or a program's name; or `system_fonts`.
         std::string path;
         std::string digest;  // empty: the master has no such data
     };
     std::vector<ENTRY> code;  // makers' libraries and modules, programs, fonts: never sent, a node must have the same
     std::vector<ENTRY> data;
+    // The digest of the system's fonts, for a document that may use some. Whether it does shows only when it is drawn:
+    // a node with other fonts gives it back then, and from there on it has them among its `code`.
+    std::string fonts;
     std::string printer_address;
     MAKERVALUES makers;
 };
 PAGENEEDS pageNeedsOf(const KXJOB& job);
+void noteUseOfSystemFonts(const KXJOB& job);  // the job's document was given back for that
 std::string digestOfCode(const PAGENEEDS& needs);
 std::string digestOfNeed(const std::string& path);  // empty: it is missing. Of a program any release will do
 int writePageNeeds(KXRPC& peer, const PAGENEEDS& needs);

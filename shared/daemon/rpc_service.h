@@ -35,7 +35,9 @@ enum : unsigned {
     SLAVEPROC_PING = 27,
     SLAVEPROC_GET_FILE_DIGEST = 28,
     SLAVEPROC_LIST_DATA = 29,  // the files of a directory that the job's page reads
-    SLAVEPROC_NODE_STOPS = 30
+    SLAVEPROC_NODE_STOPS = 30,
+    SLAVEPROC_OTHER_FONTS = 31,  // the page in work uses fonts of the system, and the node has others
+    SLAVEPROC_GET_WORK = 32      // of the node, for all its jobs
 };
 // Words with which a node refuses a job, besides RPC_ERROR. The reason follows as a string.
 enum : unsigned { RPC_LACKS_CODE = 3, RPC_LACKS_ROOM = 4 };

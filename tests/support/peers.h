@@ -102,14 +102,21 @@ public:
     const std::filesystem::path files = directory / "files", log = directory / "log";  // the log holds every command
 };
 
-// aiosmtpd, which keeps every mail.
+// Python's mail server, which keeps every mail. It is in Debian 12's own Python: packages with another one bring fonts,
+// and then documents that use the system's wouldn't go to render nodes any more.
 class MAILSERVER : public PEERSERVER {
 public:
     explicit MAILSERVER(std::filesystem::path own) : PEERSERVER(std::move(own))
     {
-        start({.path = "/usr/bin/python3",
-               .arguments = {"-m", "aiosmtpd", "-n", "-l", address, "-c", "aiosmtpd.handlers.Mailbox",
-                             directory / "box"}});
+        constexpr const char* program = R"(
+import asyncore, mailbox, smtpd, sys
+box = mailbox.Maildir(sys.argv[2])
+class Server(smtpd.SMTPServer):
+    def process_message(self, peer, sender, recipients, data, **options): box.add(data + b"\n")
+host, port = sys.argv[1].rsplit(":", 1)
+Server((host, int(port)), None)
+asyncore.loop())";
+        start({.path = "/usr/bin/python3", .arguments = {"-W", "ignore", "-c", program, address, directory / "box"}});
     }
 
     // Waits for so many mails and takes all out of the box: "recipient: subject" and the text of each, as Python's

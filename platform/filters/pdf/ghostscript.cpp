@@ -5,6 +5,7 @@
 
 #include "kxlib/log/step.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/page_data.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/system/machine.h"
@@ -407,6 +408,7 @@ void GHOSTSCRIPT::understand(const std::string& line)
     const std::size_t text = line.find_first_not_of(" \t");
     if (text == std::string::npos) return;
     unsigned page = begun_ + holdsOneOf(line, {"Couldn't get page info", "page not found", "Couldn't initialise file"});
+    if (line.starts_with("Loading ")) first_with_system_fonts_ = std::min(first_with_system_fonts_, page);
     // trifles, advice, inner state
     closing_ |= startsWithOneOf(
         line, {"The following warnings", "The following errors", "   **** This file had errors", "Operand stack:"});
@@ -627,6 +629,11 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
     const int head = readHead(page);
     if (!isWhole(page_) && handOver()) return nextPage(page);
     logMessages(page_);
+    if (const auto data = KXPageData(); data && data->fonts_differ && first_with_system_fonts_ <= page_) {
+        KXNoteFailureCause(FAILURE_OTHER_FONTS);
+        KXLOG(LOG_LEVEL_JOB, "Page %u uses fonts of the system, which aren't the server's on this machine", page_);
+        return -1;
+    }
     if (failed_.contains(page_)) return pageFailed();
     if (head != 0) return fail(page_, "came without its size");
     if (std::uint64_t{page.width} * planes_ * drawing_.bits / 8 > LONGEST_LINE || page.height > MOST_LINES)

@@ -107,6 +107,7 @@ private:
     // Ghostscript is ahead of the lines: what it says belongs to the page that it has begun.
     std::string unfinished_;
     unsigned begun_ = 0;
+    unsigned first_with_system_fonts_ = ~0u;  // page that draws with a font which the document doesn't hold
     bool closing_ = false;
     bool unreadable_font_ = false;  // the next one that is loaded takes the place of an embedded one
     unsigned font_lost_ = NO_PAGE;  // the first page with a font that this reader can't read; it tells that only once

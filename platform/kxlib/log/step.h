@@ -13,7 +13,8 @@ enum KXFAILURECAUSE {
     FAILURE_OF_ITS_OWN,
     FAILURE_OF_DOCUMENT,  // its further pages can't be read either
     FAILURE_NO_ROOM,
-    FAILURE_PROGRAM_KILLED  // from outside, while it worked for the step
+    FAILURE_PROGRAM_KILLED,  // from outside, while it worked for the step
+    FAILURE_OTHER_FONTS      // the page uses fonts of the system, and those of this machine aren't the server's
 };
 void KXNoteFailureCause(KXFAILURECAUSE cause);  // the first one counts
 void KXNoteWriteError(int error);  // where a write has failed: its error number, which tells a full disk from the rest

@@ -15,6 +15,7 @@ struct PAGEDATA {  // what a server has sent with a job
     MAKERVALUES makers;
     std::string directory;          // the files below it have the same places as in the installation
     std::vector<std::string> sent;  // the files and directories that are read there
+    bool fonts_differ = false;      // the system's fonts aren't the server's, so the page must do without them
 };
 
 std::shared_ptr<const PAGEDATA> KXPageData();  // null: the page reads what is here

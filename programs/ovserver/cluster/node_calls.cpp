@@ -81,6 +81,13 @@ void NODECALLS::serve(KXRPC& node, const ABORTFLAG& abort)
     const auto call = [this](int (NODECALLS::*run)(KXRPC&)) {
         return [this, run](KXRPC& peer, const ABORTFLAG&) { return (this->*run)(peer); };
     };
+    const auto end = [this](bool REPORT::*what) {  // the node's last word
+        return [this, what](KXRPC& peer, const ABORTFLAG&) {
+            report_.*what = true;
+            peer.WriteRPC(RPC_OK);
+            return -1;
+        };
+    };
     serveCalls(node,
                {
                    {SLAVEPROC_JOB_UPDATE, call(&NODECALLS::jobUpdate)},
@@ -90,18 +97,14 @@ void NODECALLS::serve(KXRPC& node, const ABORTFLAG& abort)
                    {SLAVEPROC_GET_FILE, call(&NODECALLS::getFile)},
                    {SLAVEPROC_PUT_FILE, call(&NODECALLS::putFile)},
                    {SLAVEPROC_BROADCAST_CHANGE, broadcastChange},
-                   {SLAVEPROC_JOB_DONE, call(&NODECALLS::jobDone)},
+                   {SLAVEPROC_JOB_DONE, end(&REPORT::done)},
                    {SLAVEPROC_JOB_FINALISE, call(&NODECALLS::finalise)},
                    {SLAVEPROC_GET_PATH, [](KXRPC& peer, const ABORTFLAG&) { return SlaveProcGetPath(peer); }},
                    {SLAVEPROC_NOOP, [](KXRPC&, const ABORTFLAG&) { return 0; }},
                    {SLAVEPROC_GET_FILE_DIGEST, call(&NODECALLS::getFileDigest)},
                    {SLAVEPROC_LIST_DATA, call(&NODECALLS::listData)},
-                   {SLAVEPROC_NODE_STOPS,
-                    [this](KXRPC& peer, const ABORTFLAG&) {
-                        report_.node_stops = true;
-                        peer.WriteRPC(RPC_OK);
-                        return -1;
-                    }},
+                   {SLAVEPROC_NODE_STOPS, end(&REPORT::node_stops)},
+                   {SLAVEPROC_OTHER_FONTS, end(&REPORT::other_fonts)},
                },
                abort);
 }
@@ -236,11 +239,4 @@ int NODECALLS::finalise(KXRPC& node)
     std::optional<KXJOB> next = page_imaged_(*job);
     if (next) job_ = std::move(*next);
     return node.WriteRPC(next ? RPC_OK : RPC_ERROR);
-}
-
-int NODECALLS::jobDone(KXRPC& node)
-{
-    report_.done = true;
-    node.WriteRPC(RPC_OK);
-    return -1;
 }

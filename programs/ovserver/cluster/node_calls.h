@@ -29,9 +29,10 @@ public:
     void keepFilesOf(KXJOB result);                   // they belong to a job of the queue now
 
     struct REPORT {
-        bool done = false;  // the node has had its last word
+        bool done = false;
         bool failed = false, cancelled = false;
         bool node_stops = false;     // in good order, and the job is still to be done
+        bool other_fonts = false;    // than the page in work needs
         std::vector<KXJOB> results;  // every path in them is a file of the job, or one that the node has sent
     };
     const REPORT& report() const { return report_; }
@@ -50,7 +51,6 @@ private:
     int jobFailed(KXRPC& node);
     int jobCancelled(KXRPC& node);
     int finalise(KXRPC& node);
-    int jobDone(KXRPC& node);
 
     KXJOB job_;
     const SYSTEMSETTINGS settings_;

@@ -28,7 +28,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto passed_over_for = 2s;  // a node that refused or lost a job: others have the first chance
-constexpr const char* lost_text = "Slave either crashed or was stopped by user";
+constexpr const char *lost_text = "Slave either crashed or was stopped by user",
+                     *idle_text = "The node answered, but didn't work on the job";
 
 // A node that loses its master ends the job by itself, but only when it next has something to tell.
 void CancelJobOnSlave(const PRODUCTINFO& node, unsigned job_id, KXQUEUE queue)
@@ -62,20 +63,21 @@ public:
         log_.emplace(job_.id);
         OUTCOME outcome = guarded(FAILED, [&] { return work(); });
         if (outcome != DONE && log_->cause() == FAILURE_NO_ROOM) outcome = NO_ROOM;
-        if (outcome == LOST && frozen_) outcome = UNREACHABLE;
         if (outcome == DONE && !takeResults()) outcome = FAILED;
         const bool given_up = abort_ && outcome != DONE;
-        if (given_up && connection_ && !server_shutting_down) CancelJobOnSlave(product_, started_id_, job_.queue);
+        if ((given_up || outcome == IDLE) && connection_ && !server_shutting_down)
+            CancelJobOnSlave(product_, started_id_, job_.queue);
         calls_.reset();
         connection_.reset();
 
         const bool gone = outcome == UNREACHABLE || outcome == STOPPED;
-        const bool node_to_blame = !given_up && (gone || outcome == REFUSED || outcome == LOST);
+        const bool node_to_blame = !given_up && (gone || outcome == REFUSED || outcome == LOST || outcome == IDLE);
         if (node_to_blame) passOverNode(gone);
         if (given_up || outcome == DONE) forgetFirstTry(job_.queue, started_id_);
         if (given_up) waitAgain();
         else if (outcome == FAILED) failOnNode();
-        else if (outcome == LOST) lose();
+        else if (outcome == LOST) lose(lost_text);
+        else if (outcome == IDLE) loseToIdleNode();
         else if (outcome == NO_ROOM) waitForRoom();
         else if (outcome == DONE) forgetTrouble();
         else waitAgain();
@@ -87,8 +89,8 @@ public:
 
 private:
     // UNFIT: the node lacks what this job needs, and is as good as any for others. STOPPED: it was switched off.
-    // NO_ROOM: the disk here didn't take what the node had made.
-    enum OUTCOME { UNREACHABLE, REFUSED, UNFIT, STOPPED, LOST, NO_ROOM, FAILED, DONE };
+    // IDLE: it answers, but doesn't work. NO_ROOM: the disk here didn't take what the node had made.
+    enum OUTCOME { UNREACHABLE, REFUSED, UNFIT, STOPPED, LOST, IDLE, NO_ROOM, FAILED, DONE };
 
     bool isRender() const { return job_.queue == QUEUE_RENDER; }
     const char* nodeName() const { return nodeNameOf(product_).c_str(); }
@@ -116,8 +118,8 @@ private:
               job_.name.c_str(), nodeName());
 
         connection_->setTimeout(120s);
-        const NODEWATCH watch(product_.host, clusterPortOf(product_), [this] {
-            frozen_ = true;
+        const NODEWATCH watch(product_.host, clusterPortOf(product_), [this](NODEWATCH::STATE state) {
+            state_ = state;
             connection_->Abort();
         });
         calls_.emplace(std::move(sent), settings, needs, [this](const KXJOB& page) { return goOnBehind(page); });
@@ -126,8 +128,12 @@ private:
         // A cancel that didn't come from here, as from another master whose job had the same number, must not cost the
         // job.
         if (report.node_stops) return STOPPED;
-        if (!report.done || report.cancelled) return LOST;
-        return report.failed ? FAILED : DONE;
+        if (report.other_fonts) {
+            noteUseOfSystemFonts(job_);
+            return lacks(pageNeedsOf(job_), system_fonts);
+        }
+        if (report.done && !report.cancelled) return report.failed ? FAILED : DONE;
+        return state_ == NODEWATCH::SILENT ? UNREACHABLE : state_ == NODEWATCH::STANDS_STILL ? IDLE : LOST;
     }
 
     int offer(const SYSTEMSETTINGS& settings, KXJOB job, const PAGENEEDS& needs, unsigned& answer)
@@ -153,11 +159,16 @@ private:
         unsigned word = 0;
         if (connection_->WriteFlush() == 0) connection_->ReadULong(word);
 
+        if (answer == RPC_LACKS_CODE) return lacks(needs, reason);
         const ALLSCHEDULERLOCKS locks;
-        if (answer != RPC_LACKS_CODE) {
-            node_->trouble = reason;
-            return REFUSED;
-        }
+        node_->trouble = reason;
+        return REFUSED;
+    }
+
+    // From here on it gets no job with these needs.
+    OUTCOME lacks(const PAGENEEDS& needs, const std::string& reason)
+    {
+        const ALLSCHEDULERLOCKS locks;
         const bool is_news =
             std::ranges::none_of(node_->lacks, [&](const auto& known) { return known.second == reason; });
         node_->lacks[digestOfCode(needs)] = reason;
@@ -205,14 +216,14 @@ private:
     }
 
     // A node that fails all jobs of a kind, as without Ghostscript, gets one of them less and less often.
-    void restNode()
+    void restNode(const std::string& trouble)
     {
         constexpr unsigned most_doublings = 7;
         const ALLSCHEDULERLOCKS locks;
         const unsigned doublings = std::min(node_->failures[job_.queue]++, most_doublings);
         SLAVESLOTS& table = isRender() ? node_->render : node_->image;
         table.closed_until = std::chrono::steady_clock::now() + passed_over_for * (1 << doublings);
-        node_->trouble = "job " + job_.name + (isRender() ? " failed to render" : " failed to image");
+        node_->trouble = trouble;
     }
 
     void forgetTrouble()
@@ -241,16 +252,17 @@ private:
         KXLOG(LOG_LEVEL_ERROR, isRender() ? "Job %s failed to render on node %s" : "Job %s failed to image on node %s",
               job_.name.c_str(), nodeName());
         if (tryJobElsewhere(*node_, job_) != OTHERS::CAN_TRY) return fail();
-        restNode();
+        restNode("job " + job_.name + (isRender() ? " failed to render" : " failed to image"));
         KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on another machine", job_.name.c_str());
         waitAgain();
     }
 
     // The node has gone in the middle. Only a job that takes two different machines with it is to blame for that.
-    void lose()
+    void lose(const char* how)
     {
-        const bool lost_before = std::ranges::count(job_.log, lost_text, &LOGMESSAGE::text) > 0;
-        KXLogMessageWithLine("slavesupport", __LINE__, "SlaveJobThread", LOG_LEVEL_ERROR, "%s", lost_text);
+        const bool lost_before = std::ranges::any_of(
+            job_.log, [](const LOGMESSAGE& message) { return message.text == lost_text || message.text == idle_text; });
+        KXLogMessageWithLine("slavesupport", __LINE__, "SlaveJobThread", LOG_LEVEL_ERROR, "%s", how);
         const OTHERS others = tryJobElsewhere(*node_, job_);
         if (others == OTHERS::HAVE_TRIED) return fail();
         takeErrors(job_, *log_);
@@ -259,6 +271,12 @@ private:
         job_.waits_for = "node " + std::string(nodeName()) +
                          " was lost twice while it worked on the job, and there is no other machine for it";
         writeJobBack(job_);
+    }
+
+    void loseToIdleNode()
+    {
+        restNode("it answered, but didn't work on job " + job_.name);
+        lose(idle_text);
     }
 
     void fail()
@@ -273,7 +291,7 @@ private:
     const unsigned started_id_;  // by which the node knows the job
     ABORTFLAG& abort_;
     std::optional<KXSTEPLOG> log_;  // from the beginning of run() to its end
-    std::atomic<bool> frozen_ = false;
+    std::atomic<NODEWATCH::STATE> state_ = NODEWATCH::AT_WORK;
     std::optional<KXRPC> connection_;
     std::optional<NODECALLS> calls_;  // once the node has taken the job
 };

@@ -1,6 +1,7 @@
 #include "programs/ovserver/cluster/node_watch.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/system/start.h"
 #include "shared/daemon/rpc_service.h"
 
 #include <sys/socket.h>
@@ -12,28 +13,51 @@ namespace {
 constexpr auto between_calls = 10s, longest_answer = 10s;
 constexpr unsigned most_unanswered = 3;
 
-bool answers(const std::string& host, unsigned port, ABORTFLAG& abort)
+// The processor time that the node's jobs have taken. Empty: no answer.
+std::optional<unsigned> workOf(const std::string& host, unsigned port, const ABORTFLAG& abort)
 {
     const int socket = KX_connect(host, port, SOCK_STREAM, longest_answer, &abort);
-    if (socket < 0) return false;
+    if (socket < 0) return std::nullopt;
     KXRPC node(KXPEER{socket, host, port}, abort);
     node.setTimeout(longest_answer);
-    node.WriteCall(SLAVEPROC_PING);
-    unsigned word = 0;
-    return node.WriteFlush() == 0 && node.ReadULong(word) == 0;
+    node.WriteCall(SLAVEPROC_GET_WORK);
+    unsigned word = 0, work = 0;
+    return node.WriteFlush() || node.ReadULong(word) || node.ReadULong(work) ? std::nullopt : std::optional(work);
+}
+
+// The limit for a document that is drawn without output serves here, too.
+std::chrono::seconds longestStandstill()
+{
+    const unsigned limit = KXGetVariables()->ghostscript_time_limit;
+    return limit ? std::chrono::seconds(limit) : 10min;
+}
+
+NODEWATCH::STATE watch(const std::string& host, unsigned port, const ABORTFLAG& abort)
+{
+    unsigned unanswered = 0, known = 0;
+    auto last_work = std::chrono::steady_clock::now();
+    while (!KX_sleepCancelAllowed(between_calls, &abort)) {
+        const std::optional<unsigned> work = workOf(host, port, abort);
+        const auto now = std::chrono::steady_clock::now();
+        unanswered = work ? 0 : unanswered + 1;
+        if (unanswered == most_unanswered) return NODEWATCH::SILENT;
+        if (!work || std::exchange(known, *work) != *work) last_work = now;
+        if (now - last_work >= longestStandstill()) return NODEWATCH::STANDS_STILL;
+    }
+    return NODEWATCH::AT_WORK;
 }
 
 }  // namespace
 
-NODEWATCH::NODEWATCH(std::string host, unsigned port, std::function<void()> silent)
+NODEWATCH::NODEWATCH(std::string host, unsigned port, std::function<void(STATE)> ended)
 {
-    task_ = threadpoolExecute([host = std::move(host), port, silent = std::move(silent)](ABORTFLAG& abort) {
-        unsigned unanswered = 0;
-        while (unanswered < most_unanswered && !KX_sleepCancelAllowed(between_calls, &abort))
-            unanswered = answers(host, port, abort) ? 0 : unanswered + 1;
-        if (abort) return;
-        KXLOG(LOG_LEVEL_ERROR, "Cluster Node %s no longer answers", host.c_str());
-        silent();
+    task_ = threadpoolExecute([host = std::move(host), port, ended = std::move(ended)](ABORTFLAG& abort) {
+        const STATE state = watch(host, port, abort);
+        if (abort || state == AT_WORK) return;
+        KXLOG(LOG_LEVEL_ERROR,
+              state == SILENT ? "Cluster Node %s no longer answers" : "Cluster Node %s answers, but doesn't work",
+              host.c_str());
+        ended(state);
     });
 }
 
