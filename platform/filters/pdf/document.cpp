@@ -1,12 +1,11 @@
 #include "document.h"
 
-#include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
+#include "kxlib/system/decoder.h"
 #include "kxlib/system/process.h"
 #include "kxlib/system/start.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <locale>
 #include <sstream>
 #include <unistd.h>
@@ -37,16 +36,6 @@ std::optional<std::string> answerOf(const KXPROGRAM& program, const ABORTFLAG* a
 
 }  // namespace
 
-std::vector<std::string> limitsOfDocuments(unsigned seconds)
-{
-    const SERVERVARIABLES& server = *KXGetVariables();
-    // Pages of other jobs are written meanwhile, and may go below the reserve themselves.
-    const std::int64_t reserve = KXDiskReserve(server.temp_dir) / 2;
-    return {"KX_MEMORY_LIMIT=" + std::to_string(server.ghostscript_memory_limit),
-            "KX_TIME_LIMIT=" + std::to_string(seconds), "KX_DISK_RESERVE=" + std::to_string(reserve >> 20),
-            "KX_SCRATCH=" + std::filesystem::absolute(server.temp_dir).string()};
-}
-
 std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
                                    const PDFPLATES& plates, const ABORTFLAG* abort)
 {
@@ -57,7 +46,7 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
     std::vector<std::string> arguments{path, exact, plates.in_light ? "light" : "inks", kinds[plates.kind]};
     arguments.insert(arguments.end(), plates.printer_inks.begin(), plates.printer_inks.end());
     const std::optional<std::string> answer =
-        answerOf({.path = inspector, .arguments = arguments, .environment = limitsOfDocuments(seconds)}, abort);
+        answerOf({.path = inspector, .arguments = arguments, .environment = KXLimitsOfDocuments(seconds)}, abort);
     if (!answer) {
         ::unlink(exact.c_str());
         return std::nullopt;

@@ -1,6 +1,6 @@
 // pdf.inspect DOCUMENT EXACT inks|light PLATES [INK...]: the program behind readPdf. It is a process of its own because
 // a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
-// (preload/resources.h). It answers in lines:
+// (filters/common/limits.h). It answers in lines:
 //   page SPOTS MIXTURES OVERPRINT INCOMPLETE DAMAGED WIDTH   for each page
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
 //   font NAME             no other font can take its place: the text would be random signs
@@ -12,6 +12,8 @@
 //   error TEXT            it can't be read; the exit code is 1
 
 #include "damage.h"
+
+#include "filters/common/limits.h"
 
 #include <qpdf/QPDF.hh>
 #include <qpdf/QPDFExc.hh>
@@ -686,6 +688,7 @@ void inspect(const char* path, const char* exact, bool in_light, bool cut, WALK 
 int main(int argc, char** argv)
 {
     if (argc < 5) return 2;
+    keepToLimits();
     const bool in_light = std::string_view(argv[3]) == "light";
     const std::string_view plates = argv[4];
     std::set<std::string> printer_inks;
