@@ -2,7 +2,6 @@
 // their jobs are printed meanwhile.
 #include "tests/support/hosts.h"
 #include "tests/support/ipp.h"
-#include "tests/support/jpeg.h"
 #include "tests/support/peers.h"
 #include "tests/support/requests.h"
 #include "tests/support/shop.h"
@@ -91,8 +90,7 @@ TEST(Strangers, useUpNothingThatOthersNeed)
                             " 0008 0004 00000000 00000000 00000000 0000> writestring flushfile\n";
 
     std::size_t printed = shop.ids(QUEUE_DONE).size();
-    const std::string picture = shop.root / "picture.jpg", logo = shop.root / "lib/logos/logo.jpg";
-    std::ofstream(picture) << emptyProgressiveJpeg(40'000, 300);
+    const std::string logo = shop.root / "lib/logos/logo.jpg";
     std::filesystem::create_directories(shop.root / "lib/logos");
     std::filesystem::copy_file(shop.root / "lib/htdocs/images/Kelvaro_Orvane.jpg", logo);
     PAGESETUP far_logo = shop.get<TYPE_PAGESETUP>("Model");
@@ -248,10 +246,6 @@ TEST(Strangers, useUpNothingThatOthersNeed)
              shop.connection->ask(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>({shop.ids(QUEUE_PRINT)})});
              shop.change<TYPE_DESTINATION>("Folder", [&](DESTINATION& destination) { destination = folder; });
              printed = shop.ids(QUEUE_DONE).size();
-         }},
-        {"a small picture that takes all memory", [&] { shop.submit("Model", "bomb", picture); },
-         [&] {
-             return waitUntil([&] { return shop.log().find("Save it without \"progressive\"") != std::string::npos; });
          }},
         {"a logo far outside the page", [&] { shop.submit("Far logo", "logo", page); },
          [&] { return waitUntil([&] { return shop.log().find("where its logo lies") != std::string::npos; }); }},

@@ -1,6 +1,6 @@
 // TIFF, JPEG and PNG.
 
-#include "picture.h"
+#include "decoded.h"
 
 #include "filters/common/job_file.h"
 #include "kxlib/colour/lists.h"
@@ -8,12 +8,13 @@
 #include "kxlib/log/log.h"
 #include "kxlib/threads/guarded.h"
 #include "kxlib/plugins/input_filter.h"
+#include "kxlib/raster/kernels.h"
 #include "kxlib/raster/resample.h"
+#include "kxlib/raster/scratch.h"
 
 #include <cmath>
 #include <cstring>
 #include <fstream>
-#include <lcms2.h>
 
 namespace {
 
@@ -30,59 +31,38 @@ unsigned typeOfFile(const std::string& path)
 }
 
 struct READER {
-    std::unique_ptr<PICTUREFILE> file;
-    PAGERANGE range;
-    unsigned number = 0;
+    std::unique_ptr<DECODEDPICTURES> file;
+    unsigned number = 0;  // of the last page
     double x_resolution = 0, y_resolution = 0;
     PICTURE picture;
     std::optional<RESAMPLER::SETUP> scaling;  // empty: the picture has the page's resolution
     std::unique_ptr<RESAMPLER> scaler;  // made for the first line, since the server may yet refuse the page's size
+    bool black_ink = false;             // line art is printed with that alone
 };
-
-// A profile may open and lack the tables that say what its colours are.
-bool canConvert(const std::vector<unsigned char>& profile)
-{
-    const cmsHPROFILE from = cmsOpenProfileFromMem(profile.data(), cmsUInt32Number(profile.size()));
-    const cmsHPROFILE lab = cmsCreateLab4Profile(nullptr);
-    const cmsHTRANSFORM transform =
-        from ? cmsCreateTransform(from, cmsFormatterForColorspaceOfProfile(from, 2, FALSE), lab, TYPE_Lab_16,
-                                  INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE)
-             : nullptr;
-    if (transform) cmsDeleteTransform(transform);
-    for (const cmsHPROFILE opened : {from, lab})
-        if (opened) cmsCloseProfile(opened);
-    return transform != nullptr;
-}
 
 // Pixels at the page's resolution.
 unsigned scaled(unsigned pixels, double own, double wanted)
 {
-    const double usable = std::isfinite(own) && own >= 1 ? own : USUAL_RESOLUTION;
+    const double usable = std::isfinite(own) && own >= LEAST_RESOLUTION ? own : USUAL_RESOLUTION;
     return unsigned(std::clamp(std::round(pixels * wanted / usable), 1., 4e9));
 }
 
 READER* openReader(const KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG* abort, double x_resolution,
                    double y_resolution)
 {
-    const std::string path = receivedFile(job).path;
     auto reader = std::make_unique<READER>();
-    reader->range = pagesOfJob(job);
+    const PAGERANGE range = pagesOfJob(job);
+    reader->number = range.first - 1;
     reader->x_resolution = x_resolution;
     reader->y_resolution = y_resolution;
     exchangeForTurning(pagesetup, reader->x_resolution, reader->y_resolution);
-    reader->file = job.type == JOBTYPE_TIFF   ? openTiff(path, abort)
-                   : job.type == JOBTYPE_JPEG ? openJpeg(path, abort)
-                                              : openPng(path, abort);
-    reader->file = turnUpright(std::move(reader->file), abort);
+    reader->file = DECODEDPICTURES::open(receivedFile(job).path, job.type, range, abort);
     return reader->file ? reader.release() : nullptr;
 }
 
 int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
 {
-    if (reader.range.last && reader.number >= reader.range.last) return 1;
     PICTURE& picture = reader.picture;
-    for (; reader.number + 1 < reader.range.first; ++reader.number)
-        if (const int result = reader.file->skip()) return result;
     if (const int result = reader.file->next(picture)) return result;
     ++reader.number;
 
@@ -99,21 +79,18 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     exchangeForTurning(pagesetup, page.x_resolution, page.y_resolution);
     page.page_number = reader.number;
     const unsigned colours = scanlinebufColours(picture.format);
-    if (picture.type == SEP_NONE) describePlates(page, picture.colours, picture.format.bits);
+    reader.black_ink = picture.black_and_white && !isDrawnInLight(pagesetup);
+    if (reader.black_ink) describeColourspace(page, SEP_CMYK, 4, picture.format.bits);
+    else if (picture.type == SEP_NONE) describePlates(page, picture.colours, picture.format.bits);
     else describeColourspace(page, picture.type, colours, picture.format.bits);
     if (scanlinebufHaveAlpha(picture.format))
         page.files[0].flags =
             picture.format.flags & SCANLINE_PREMULTIPLIED ? PAGEFILE_ALPHA | PAGEFILE_ALPHA_KIND : PAGEFILE_ALPHA;
-    if (!picture.icc_profile.empty() && !canConvert(picture.icc_profile)) {
-        KXLOG(LOG_LEVEL_WARNING, "The picture's colour profile is damaged. It is printed as %s",
-              colours == 3 ? "sRGB" : "if it had none");
-        picture.icc_profile.clear();
-    }
-    if (!picture.icc_profile.empty()) {
+    if (!picture.icc_profile.empty() && !reader.black_ink) {
         page.icc_profile = KXSHAREDBYTES(std::move(picture.icc_profile));
         page.flags |= PAGEFLAG_ICC_EMBEDDED;
     }
-    picture.format.fill = fillcharFromColourspace(canonicalServerColourspace(page.files[0]));
+    picture.format.fill = reader.black_ink ? 255 : fillcharFromColourspace(canonicalServerColourspace(page.files[0]));
     reader.scaler.reset();
     reader.scaling.reset();
     if (page.width != picture.format.width || page.height != picture.height)
@@ -125,7 +102,66 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     return 0;
 }
 
+// Colours that are half transparent look as on a screen, where white shines through. Ink that is thinned out afterwards
+// would be another colour. What is clear stays clear.
+template <class Sample> void blendWithWhite(const SCANLINEBUF& line)
+{
+    constexpr std::uint32_t full = Sample(-1);
+    const bool premultiplied = line.flags & SCANLINE_PREMULTIPLIED;
+    Sample* __restrict alpha = reinterpret_cast<Sample*>(line.plane(line.channels - 1));
+    const unsigned width = line.width;
+    for (unsigned channel = 0; channel + 1 < line.channels; ++channel) {
+        Sample* __restrict colour = reinterpret_cast<Sample*>(line.plane(channel));
+        for (unsigned x = 0; x < width; ++x) {
+            const std::uint32_t own = premultiplied ? std::min<std::uint32_t>(colour[x], alpha[x])
+                                                    : (std::uint64_t{colour[x]} * alpha[x] + full / 2) / full;
+            colour[x] = Sample(alpha[x] ? own + full - alpha[x] : colour[x]);
+        }
+    }
+    for (unsigned x = 0; x < width; ++x) alpha[x] = alpha[x] ? Sample(full) : Sample(0);
+}
+
+int readScaled(READER& reader, SCANLINEBUF& line)
+{
+    if (!reader.scaling) return reader.file->readLine(line);
+    if (!reader.scaler && !(reader.scaler = resampleInit(*reader.scaling))) return -1;
+    return resampleGetNextScanline(*reader.scaler, line,
+                                   [&](SCANLINEBUF& to, unsigned) { return reader.file->readLine(to); });
+}
+
+int readLine(READER& reader, SCANLINEBUF& line)
+{
+    const PICTURE& picture = reader.picture;
+    if (reader.black_ink) {
+        SCRATCH scratch;
+        SCANLINEBUF grey = picture.format;
+        grey.width = line.width;
+        grey.pixels = scratch.bytes(grey.bytes_per_line());
+        if (const int result = readScaled(reader, grey)) return result;
+        std::memset(line.pixels, 0, 3 * line.bytes_per_plane_line());
+        bufNegative(grey.pixels, line.plane(3), grey.bytes_per_line());
+        return 0;
+    }
+    if (const int result = readScaled(reader, line)) return result;
+    const bool is_light = picture.type == SEP_RGB || picture.type == SEP_GREY;
+    if (is_light && scanlinebufHaveAlpha(picture.format)) {
+        SCANLINEBUF own = picture.format;
+        own.width = line.width;
+        own.pixels = line.pixels;
+        own.bits == 16 ? blendWithWhite<std::uint16_t>(own) : blendWithWhite<std::uint8_t>(own);
+    }
+    return 0;
+}
+
 }  // namespace
+
+int KXplugin_init()
+{
+    return guarded(0, [] {
+        KXDECODER::prepare();
+        return 0;
+    });
+}
 
 std::optional<INPUTFILTERINFO> InputFilterGetInfo()
 {
@@ -152,13 +188,7 @@ int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, Input
 
 int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)
 {
-    return guarded(-1, [&] {
-        READER& reader = *static_cast<READER*>(handle);
-        if (!reader.scaling) return reader.file->readLine(line);
-        if (!reader.scaler && !(reader.scaler = resampleInit(*reader.scaling))) return -1;
-        return resampleGetNextScanline(*reader.scaler, line,
-                                       [&](SCANLINEBUF& to, unsigned) { return reader.file->readLine(to); });
-    });
+    return guarded(-1, [&] { return readLine(*static_cast<READER*>(handle), line); });
 }
 
 void InputFilterClose(void* handle) { delete static_cast<READER*>(handle); }

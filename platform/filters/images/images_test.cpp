@@ -4,12 +4,15 @@
 
 #include "kxlib/colour/lists.h"
 #include "kxlib/log/step.h"
+#include "kxlib/system/start.h"
+#include "tests/support/bombs.h"
 #include "tests/support/jpeg.h"
 
 #include <cstring>
 #include <functional>
 #include <lcms2.h>
 #include <png.h>
+#include <thread>
 #include <tiffio.h>
 #include <zlib.h>
 
@@ -18,6 +21,12 @@ namespace {
 class ImageFilter : public FILTERTEST {
 protected:
     ImageFilter() : FILTERTEST("images.so") {}
+    ~ImageFilter() override { limitMemory(usual.ghostscript_memory_limit); }
+    static void limitMemory(unsigned megabytes)
+    {
+        const_cast<SERVERVARIABLES&>(*KXGetVariables()).ghostscript_memory_limit = megabytes;
+    }
+    const SERVERVARIABLES usual{};
 };
 
 constexpr unsigned NO_PHOTOMETRIC = 0xFFFF;
@@ -125,7 +134,8 @@ std::string jpegFile(unsigned components, J_COLOR_SPACE space, unsigned density,
     return makeJpeg(kind, [value](unsigned, unsigned) { return value; });
 }
 
-std::string pngFile(int type, int bits, int interlace, unsigned samples)
+// With fewer than 8 bits, all samples are 0.
+std::string pngFile(int type, int bits, int interlace, unsigned samples, const std::vector<png_color>& colours = {})
 {
     const std::string path = "made." + std::to_string(getpid());
     FILE* const file = std::fopen(path.c_str(), "wb");
@@ -133,9 +143,10 @@ std::string pngFile(int type, int bits, int interlace, unsigned samples)
     png_infop info = png_create_info_struct(png);
     png_init_io(png, file);
     png_set_IHDR(png, info, 16, 16, bits, type, interlace, PNG_COMPRESSION_TYPE_BASE, PNG_FILTER_TYPE_BASE);
+    if (!colours.empty()) png_set_PLTE(png, info, colours.data(), int(colours.size()));
     png_set_pHYs(png, info, 2835, 2835, PNG_RESOLUTION_METER);  // 72 dpi
     png_write_info(png, info);
-    std::vector<std::vector<png_byte>> rows(16);
+    std::vector<std::vector<png_byte>> rows(16, std::vector<png_byte>(bits < 8 ? 2 : 0));
     std::vector<png_bytep> pointers;
     for (unsigned y = 0; y < 16; ++y) {
         for (unsigned i = 0; i < 16 * samples; ++i)
@@ -267,6 +278,24 @@ std::string turnedPng()
     return file.insert(8 + 25, notes);  // behind the signature and the head
 }
 
+std::string faxOf(unsigned value)
+{
+    return evenTiff(PHOTOMETRIC_MINISWHITE, 1, value ? std::string(1, '\xFF') : std::string(1, '\0'), [](TIFF* file) {
+        TIFFSetField(file, TIFFTAG_BITSPERSAMPLE, 1);
+        TIFFSetField(file, TIFFTAG_COMPRESSION, COMPRESSION_CCITTFAX4);
+    });
+}
+
+// A table of two greys, and pixels of the first.
+std::string tiffWithTable(std::uint16_t first, std::uint16_t second)
+{
+    return evenTiff(PHOTOMETRIC_PALETTE, 1, std::string(1, '\0'), [=](TIFF* file) {
+        const std::uint16_t table[] = {first, second};
+        TIFFSetField(file, TIFFTAG_BITSPERSAMPLE, 1);
+        TIFFSetField(file, TIFFTAG_COLORMAP, table, table, table);
+    });
+}
+
 // By how many megabytes the process grows at most while it does the work.
 long growthDuring(const std::function<void()>& work)
 {
@@ -337,7 +366,12 @@ TEST_F(ImageFilter, readsEveryKindOfTiff)
          .bits = 8,
          .colourspace = CS_LAB,
          .expected = half},
-        {.what = "alpha", .photometric = PHOTOMETRIC_RGB, .samples = 4, .bits = 8, .extra = EXTRASAMPLE_UNASSALPHA},
+        {.what = "alpha",
+         .photometric = PHOTOMETRIC_SEPARATED,
+         .samples = 5,
+         .bits = 8,
+         .extra = EXTRASAMPLE_UNASSALPHA,
+         .colourspace = CS_CMYK},
         {.what = "a sample without a meaning",
          .photometric = PHOTOMETRIC_RGB,
          .samples = 4,
@@ -388,12 +422,13 @@ TEST_F(ImageFilter, readsJpegAndPng)
         {"colours", jpegFile(3, JCS_RGB, 72, 200), CS_RGB, 64, {{200, 200, 200}}},
         {"inks, which are stored inverted", jpegFile(4, JCS_CMYK, 36, 155), CS_CMYK, 128, {{100, 100, 100, 100}}},
         {"a resolution that no camera notes", jpegFile(4, JCS_CMYK, 2, 155), CS_CMYK, 64, {{100, 100, 100, 100}}},
+        {"1 dpi, from a program that knows none", jpegFile(3, JCS_RGB, 1, 200), CS_RGB, 64, {{200, 200, 200}}},
         {"png", pngFile(PNG_COLOR_TYPE_RGB, 8, PNG_INTERLACE_NONE, 3), CS_RGB, 16, {{53, 54, 55}}},
         {"interlaced, with alpha",
          pngFile(PNG_COLOR_TYPE_RGB_ALPHA, 8, PNG_INTERLACE_ADAM7, 4),
          CS_RGB,
          16,
-         {{54, 55, 56, 57}}},
+         {{210, 210, 211, 255}}},  // 54, 55, 56 at an opacity of 57, on white
         {"16 bits", pngFile(PNG_COLOR_TYPE_GRAY, 16, PNG_INTERLACE_NONE, 1), CS_GREY, 16, {{51 * 256 + 52}}},
     };
     for (const auto& c : cases) {
@@ -447,29 +482,32 @@ TEST_F(ImageFilter, turnsPicturesAsTheirOrientationSays)
     EXPECT_EQ(turned[0].at(15, 2), upright[0].at(2, 0));
 }
 
+// The process that decodes them has the memory that they claim, as far as its limit goes.
 TEST_F(ImageFilter, takesLittleMemoryForWhatASmallFileClaims)
 {
     std::string large_tiles =
         tiffFile({.photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 8, .tiles = true, .width = 16, .height = 16});
     for (const unsigned tag : {TIFFTAG_IMAGEWIDTH, TIFFTAG_TILEWIDTH}) changeTag(large_tiles, tag, 65'000);
     for (const unsigned tag : {TIFFTAG_IMAGELENGTH, TIFFTAG_TILELENGTH}) changeTag(large_tiles, tag, 4096);
+    const char* const too_much = "needs more than 300 MB of memory (ghostscript_memory_limit in etc/kx.conf)";
     const struct {
         const char* what;
         std::string file;
         const char* message;
     } cases[] = {
-        {"too large, interlaced", pngClaiming(16000, 16000, 1, 1, PNG_INTERLACE_ADAM7), "too large"},
-        {"too large, progressive", emptyProgressiveJpeg(16000, 1), "too large"},
         {"interlaced", pngClaiming(16000, 16000, 72, 72, PNG_INTERLACE_ADAM7), "too short"},
-        {"interlaced, beyond all memory",
-         pngClaiming(30000, 30000, 72, 72, PNG_INTERLACE_ADAM7) + std::string(3 << 20, '\0'), "without interlacing"},
-        {"progressive, beyond all memory", emptyProgressiveJpeg(40000, 72), "Save it without \"progressive\""},
-        {"progressive in a TIFF", tiffOfJpeg(40000, 40000, emptyProgressiveJpeg(40000, 72)), "in several strips"},
-        {"with more lines than the TIFF", tiffOfJpeg(60000, 8, emptyProgressiveJpeg(60000, 72)), "in several strips"},
-        {"large tiles", large_tiles, "without tiles"},
+        {"progressive", emptyProgressiveJpeg(16000, 72), too_much},
+        {"progressive in a TIFF", tiffOfJpeg(16000, 16000, emptyProgressiveJpeg(16000, 72)), too_much},
+        {"with more lines than the TIFF", tiffOfJpeg(60000, 8, emptyProgressiveJpeg(60000, 72)), too_much},
+        {"large tiles", large_tiles, too_much},
+        {"thousands of texts", pngWithTexts(1000, 2 << 20), too_much},
+        {"packed by LZMA", tiffWithLargeDictionary(), too_much},
+        {"packed by Zstandard", tiffOfTiles(16384, 4096, COMPRESSION_ZSTD), too_much},
+        {"too large for a page", pngClaiming(1'000'000, 1'000'000, 9, 9, PNG_INTERLACE_NONE), "too large"},
         {"very long", pngClaiming(1, 2'000'000, 9, 9, PNG_INTERLACE_NONE), "damaged"},
-        {"stretched", pngClaiming(1'000'000, 1, 1'000'000, 1, PNG_INTERLACE_NONE), "too far apart"},
+        {"stretched", pngClaiming(1'000'000, 1, 1'000'000, 3, PNG_INTERLACE_NONE), "too far apart"},
     };
+    limitMemory(300);
     unsigned number = 1000;
     for (const auto& c : cases) {
         const KXLOGJOB log(++number);
@@ -477,6 +515,50 @@ TEST_F(ImageFilter, takesLittleMemoryForWhatASmallFileClaims)
         EXPECT_LT(growthDuring([&] { EXPECT_EQ(draw(c.file, pages), -1) << c.what; }), 50) << c.what;
         EXPECT_NE(errorsOfJob(number).find(c.message), std::string::npos) << c.what << ": " << errorsOfJob(number);
     }
+}
+
+TEST_F(ImageFilter, printsLineArtInBlackInkAlone)
+{
+    constexpr png_color black{0, 0, 0}, white{255, 255, 255}, red{255, 0, 0};
+    const struct {
+        const char* what;
+        std::string file;
+        PIXEL on_inks, on_light;
+    } cases[] = {
+        {"a fax", faxOf(1), {{0, 0, 0, 255}}, {{0}}},
+        {"a TIFF with a colour table", tiffWithTable(0, 65535), {{0, 0, 0, 255}}, {{0}}},
+        {"a TIFF with white first", tiffWithTable(65535, 0), {{0, 0, 0, 0}}, {{255}}},
+        {"a PNG", pngFile(PNG_COLOR_TYPE_GRAY, 1, PNG_INTERLACE_NONE, 1), {{0, 0, 0, 255}}, {{0}}},
+        {"with a colour table",
+         pngFile(PNG_COLOR_TYPE_PALETTE, 1, PNG_INTERLACE_NONE, 1, {white, black}),
+         {{0, 0, 0, 0}},
+         {{255}}},
+        {"in red",
+         pngFile(PNG_COLOR_TYPE_PALETTE, 1, PNG_INTERLACE_NONE, 1, {red, white}),
+         {{255, 0, 0}},
+         {{255, 0, 0}}},
+    };
+    for (const auto& c : cases)
+        for (const bool inks : {true, false}) {
+            pagesetup.colourspace = inks ? CS_CMYK : CS_RGB;
+            std::vector<DRAWN> pages;
+            ASSERT_EQ(draw(c.file, pages), 1) << c.what;
+            EXPECT_EQ(pages[0].at(1, 1), inks ? c.on_inks : c.on_light) << c.what;
+        }
+}
+
+// Whoever cancels a job doesn't wait for its decoder.
+TEST_F(ImageFilter, stopsInTheMiddleOfAPicture)
+{
+    std::thread canceller([this] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        KXAbort(abort);
+    });
+    const auto start = std::chrono::steady_clock::now();
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(draw(emptyProgressiveJpeg(60000, 72), pages), -1);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    canceller.join();
 }
 
 TEST_F(ImageFilter, readsWhatOrdinaryProgramsWrite)
@@ -506,7 +588,7 @@ TEST_F(ImageFilter, readsWhatOrdinaryProgramsWrite)
                       const std::uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
                       TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &alpha);
                   }),
-         {{255, 127, 0, 64}}},
+         {{255, 223, 191, 255}}},
         {"YCbCr", evenTiff(PHOTOMETRIC_YCBCR, 3, "\x4C\x55\xFF", subsampled(1)), {{254, 0, 0}}},
         {"YCbCr with few colours",
          evenTiff(PHOTOMETRIC_YCBCR, 3, "\x4C\x4C\x4C\x4C\x55\xFF", subsampled(2)),

@@ -42,17 +42,10 @@ void hear(j_common_ptr info, int level)
     leave(info);
 }
 
-// A picture in several scans is decoded whole before its first line, which may take long.
-void lookForStop(j_common_ptr info)
-{
-    const auto* abort = static_cast<const ABORTFLAG*>(info->client_data);
-    if (abort && *abort) leave(info);
-}
-
 // Nothing with a destructor lives in the functions that the library may leave by a jump.
 class JPEGFILE final : public PICTUREFILE {
 public:
-    JPEGFILE(KXFILE file, const ABORTFLAG* abort) : file_(std::move(file)), abort_(abort)
+    explicit JPEGFILE(KXFILE file) : file_(std::move(file))
     {
         info_.err = jpeg_std_error(&errors_);
         errors_.file = file_.get();
@@ -60,9 +53,6 @@ public:
         errors_.emit_message = hear;
         errors_.output_message = [](j_common_ptr) {};
         jpeg_create_decompress(&info_);
-        progress_.progress_monitor = lookForStop;
-        info_.progress = &progress_;
-        info_.client_data = const_cast<ABORTFLAG*>(abort);
     }
     ~JPEGFILE() override { jpeg_destroy_decompress(&info_); }
 
@@ -81,8 +71,8 @@ public:
         picture.height = info_.output_height;
         picture.type = info_.output_components == 1 ? SEP_GREY : info_.output_components == 4 ? SEP_CMYK : SEP_RGB;
         inverted_ = info_.output_components == 4 && info_.saw_Adobe_marker;
-        if (info_.saw_JFIF_marker && info_.density_unit) {
-            const double inch = info_.density_unit == 2 ? 2.54 : 1;
+        const double inch = info_.density_unit == 2 ? 2.54 : 1;
+        if (info_.saw_JFIF_marker && info_.density_unit && info_.X_density * inch >= LEAST_RESOLUTION) {
             picture.x_resolution = info_.X_density * inch;
             picture.y_resolution = info_.Y_density * inch;
         }
@@ -101,9 +91,8 @@ public:
 
     int readLine(SCANLINEBUF& to) override
     {
-        if (!decoding_) {  // only now, since the picture's size may yet be refused
+        if (!decoding_) {
             decoding_ = true;
-            if (!memory_.take(coefficients(), "Save it without \"progressive\"", abort_)) return -1;
             if (startDecoding() != 0) return fail();
         }
         SCRATCH scratch;
@@ -114,6 +103,7 @@ public:
         return 0;
     }
 
+private:
     int readHead(unsigned char** profile, unsigned* size)
     {
         if (setjmp(errors_.back)) return -1;
@@ -126,22 +116,8 @@ public:
         jpeg_calc_output_dimensions(&info_);
         return 0;
     }
-    // Bytes that a picture in several scans needs for all its coefficients.
-    std::uint64_t coefficients()
-    {
-        std::uint64_t blocks = 0;
-        for (int i = 0; i < info_.num_components && jpeg_has_multiple_scans(&info_); ++i) {
-            const jpeg_component_info& colour = info_.comp_info[i];
-            blocks += std::uint64_t{colour.width_in_blocks + unsigned(colour.h_samp_factor) - 1} *
-                      (colour.height_in_blocks + unsigned(colour.v_samp_factor) - 1);
-        }
-        return blocks * sizeof(JBLOCK);
-    }
-
-private:
     int fail()
     {
-        if (abort_ && *abort_) return -1;
         if (errors_.damaged)
             KXLOG(LOG_LEVEL_ERROR, "The picture is damaged in line %u: %s. Send it again", info_.output_scanline,
                   errors_.text);
@@ -150,8 +126,6 @@ private:
     }
     int startDecoding()
     {
-        constexpr std::uint64_t lines = 64 << 20;  // more than the widest picture needs besides
-        info_.mem->max_memory_to_use = long(coefficients() + lines);
         if (setjmp(errors_.back)) return -1;
         jpeg_start_decompress(&info_);
         return 0;
@@ -172,32 +146,17 @@ private:
     }
 
     KXFILE file_;
-    const ABORTFLAG* const abort_;
     jpeg_decompress_struct info_{};
-    jpeg_progress_mgr progress_{};
     ERRORS errors_{};
-    PICTUREMEMORY memory_;
     bool begun_ = false, decoding_ = false, inverted_ = false;
 };
 
 }  // namespace
 
-std::unique_ptr<PICTUREFILE> openJpeg(const std::string& path, const ABORTFLAG* abort)
+std::unique_ptr<PICTUREFILE> openJpeg(const std::string& path)
 {
     KXFILE file = KX_fopen(path, "rb");
-    if (file) return std::make_unique<JPEGFILE>(std::move(file), abort);
+    if (file) return std::make_unique<JPEGFILE>(std::move(file));
     KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
     return nullptr;
-}
-
-std::uint64_t memoryOfJpeg(const std::string& path, std::uint64_t place)
-{
-    KXFILE file = KX_fopen(path, "rb");
-    if (!file || ::fseeko(file.get(), off_t(place), SEEK_SET) != 0) return 0;
-    JPEGFILE picture(std::move(file), nullptr);
-    unsigned char* profile = nullptr;
-    unsigned size = 0;
-    const bool known = picture.readHead(&profile, &size) == 0;
-    std::free(profile);
-    return known ? picture.coefficients() : 0;
 }

@@ -6,6 +6,7 @@
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/scratch.h"
 
+#include <algorithm>
 #include <csetjmp>
 #include <png.h>
 #include <sys/stat.h>
@@ -14,7 +15,7 @@ namespace {
 
 class PNGFILE final : public PICTUREFILE {
 public:
-    PNGFILE(KXFILE file, const ABORTFLAG* abort) : file_(std::move(file)), abort_(abort)
+    explicit PNGFILE(KXFILE file) : file_(std::move(file))
     {
         png_ = png_create_read_struct(PNG_LIBPNG_VER_STRING, this, failed, [](png_structp, png_const_charp) {});
         info_ = png_create_info_struct(png_);
@@ -39,6 +40,7 @@ public:
         format_ = picture.format;
         picture.height = png_get_image_height(png_, info_);
         picture.type = channels - alpha == 1 ? SEP_GREY : SEP_RGB;
+        picture.black_and_white = black_and_white_;
         png_uint_32 x = 0, y = 0;
         int unit = 0;
         if (png_get_pHYs(png_, info_, &x, &y, &unit) && unit == PNG_RESOLUTION_METER) {
@@ -59,13 +61,12 @@ public:
 
     int readLine(SCANLINEBUF& to) override
     {
-        if (passes_ > 1 && !whole_) {  // only now, since the picture's size may yet be refused
+        if (passes_ > 1 && !whole_) {
             const unsigned height = png_get_image_height(png_, info_);
             if (!canHoldItsPixels()) {
                 std::snprintf(text_, sizeof text_, "the file is too short for its size");
                 return fail();
             }
-            if (!memory_.take(std::uint64_t{rowSize()} * height, "Save it without interlacing", abort_)) return -1;
             row_.resize(rowSize());
             whole_ = KX_ImageBufInit(format_, height);
             if (!whole_ || readAll(height) != 0) return fail();
@@ -99,6 +100,18 @@ private:
                packed_size_ / best_compression <= std::uint64_t(status.st_size);
     }
 
+    // In one bit, also by a table of colours.
+    bool isBlackAndWhite() const
+    {
+        if (png_get_bit_depth(png_, info_) != 1 || png_get_valid(png_, info_, PNG_INFO_tRNS)) return false;
+        png_colorp colours = nullptr;
+        int count = 0;
+        png_get_PLTE(png_, info_, &colours, &count);
+        return std::all_of(colours, colours + count, [](const png_color& colour) {
+            return colour.red == colour.green && colour.green == colour.blue && (colour.red == 0 || colour.red == 255);
+        });
+    }
+
     int start()
     {
         if (setjmp(back_)) return -1;
@@ -107,8 +120,10 @@ private:
         png_read_info(png_, info_);
         packed_size_ = std::uint64_t{png_get_image_width(png_, info_)} * png_get_image_height(png_, info_) *
                        png_get_channels(png_, info_) * png_get_bit_depth(png_, info_) / 8;
+        black_and_white_ = isBlackAndWhite();
         png_set_expand(png_);
-        png_set_swap(png_);  // 16 bits in host order
+        if (black_and_white_) png_set_rgb_to_gray_fixed(png_, PNG_ERROR_ACTION_NONE, -1, -1);  // a table's colours
+        png_set_swap(png_);                                                                    // 16 bits in host order
         passes_ = png_set_interlace_handling(png_);
         png_read_update_info(png_, info_);
         return 0;
@@ -132,8 +147,6 @@ private:
     }
 
     KXFILE file_;
-    const ABORTFLAG* const abort_;
-    PICTUREMEMORY memory_;
     png_structp png_ = nullptr;
     png_infop info_ = nullptr;
     std::jmp_buf back_;
@@ -144,15 +157,15 @@ private:
     std::uint64_t packed_size_ = 0;  // bytes of all pixels, as the file has them before compression
     std::size_t line_ = 0;
     int passes_ = 1;
-    bool begun_ = false;
+    bool begun_ = false, black_and_white_ = false;
 };
 
 }  // namespace
 
-std::unique_ptr<PICTUREFILE> openPng(const std::string& path, const ABORTFLAG* abort)
+std::unique_ptr<PICTUREFILE> openPng(const std::string& path)
 {
     KXFILE file = KX_fopen(path, "rb");
-    if (file) return std::make_unique<PNGFILE>(std::move(file), abort);
+    if (file) return std::make_unique<PNGFILE>(std::move(file));
     KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
     return nullptr;
 }

@@ -25,7 +25,6 @@ namespace {
 // one strip.
 constexpr std::size_t LEAST_AHEAD = 4 << 20, MOST_AHEAD = 24 << 20;
 constexpr unsigned MOST_READERS = 8, MOST_PLANES = 64;
-constexpr std::size_t LARGEST_CONVERTED = 256 << 20;  // bytes of a strip that the library converts to RGB
 
 int logError(TIFF*, void*, const char*, const char* format, va_list arguments)
 {
@@ -66,7 +65,6 @@ TIFFPTR openFile(const std::string& path, std::atomic<bool>& damaged)
     TIFFOpenOptions* const options = TIFFOpenOptionsAlloc();
     TIFFOpenOptionsSetErrorHandlerExtR(options, logError, nullptr);
     TIFFOpenOptionsSetWarningHandlerExtR(options, hearWarning, &damaged);
-    TIFFOpenOptionsSetMaxSingleMemAlloc(options, tmsize_t(MOST_PICTURE_MEMORY));
     TIFFPTR file(TIFFOpenExt(path.c_str(), "rm", options), TIFFClose);
     TIFFOpenOptionsFree(options);
     return file;
@@ -84,12 +82,6 @@ bool isFax(unsigned compression)
 {
     return compression == COMPRESSION_CCITTRLE || compression == COMPRESSION_CCITTRLEW ||
            compression == COMPRESSION_CCITTFAX3 || compression == COMPRESSION_CCITTFAX4;
-}
-// Their decoders keep whole strips, even where they are asked for single lines.
-bool keepsStrips(unsigned compression)
-{
-    return compression == COMPRESSION_JBIG || compression == COMPRESSION_WEBP || compression == COMPRESSION_LERC ||
-           compression == COMPRESSION_PIXARLOG;
 }
 
 // How the samples of a directory lie in the file.
@@ -241,10 +233,7 @@ CMYKCOLOUR inkOfName(const std::string& name)
 
 class TIFFFILE final : public PICTUREFILE {
 public:
-    TIFFFILE(const std::string& path, const ABORTFLAG* abort) : path_(path), abort_(abort)
-    {
-        readers_.push_back(openFile(path, warned_));
-    }
+    explicit TIFFFILE(const std::string& path) : path_(path) { readers_.push_back(openFile(path, warned_)); }
     explicit operator bool() const { return readers_[0] != nullptr; }
 
     int next(PICTURE& picture) override
@@ -276,7 +265,7 @@ public:
 
     int readLine(SCANLINEBUF& to) override
     {
-        if (!reading_ && !startLines()) return -1;  // only now, since the picture's size may yet be refused
+        if (!reading_) startLines();
         if (!in_blocks_) return readRow(to) == 0 && !warned_ ? 0 : damagedLine();
         if (line_ == current_->first + current_->lines) {
             ahead_.wait();
@@ -400,8 +389,6 @@ private:
     {
         char reason[1024] = "";
         if (!TIFFRGBAImageOK(file, reason)) return refuse(std::string("can't be converted to RGB: ") + reason);
-        if (std::size_t{layout_.tile_width} * layout_.rows * 4 > LARGEST_CONVERTED)
-            return refuse("is stored as YCbCr in one piece, which is too large");
         layout_.converted = true;
         layout_.planes = false;
         layout_.samples = 3;
@@ -438,7 +425,7 @@ private:
         case PHOTOMETRIC_PALETTE:
             if (readPalette(file) != 0) return -1;
             take(1);
-            picture.type = SEP_RGB;
+            picture.type = layout.palette.empty() ? SEP_GREY : SEP_RGB;
             break;
         case PHOTOMETRIC_RGB:
         case PHOTOMETRIC_CIELAB:
@@ -455,6 +442,7 @@ private:
         }
         if (alpha) layout.taken.push_back(*alpha);
         layout.alpha = alpha.has_value();
+        picture.black_and_white = layout.bits == 1 && layout.samples == 1 && picture.type == SEP_GREY;
         return 0;
     }
 
@@ -471,8 +459,22 @@ private:
         for (unsigned i = 0; i < count; ++i)
             for (const std::uint16_t* colour : map)
                 layout_.palette.push_back(std::uint8_t(wide ? colour[i] >> 8 : colour[i]));
-        layout_.palette.resize(3 * 256);
+        if (layout_.bits == 1 && layout_.samples == 1) takeBlackAndWhite();
+        if (!layout_.palette.empty()) layout_.palette.resize(3 * 256);
         return 0;
+    }
+
+    // Line art needs no table for its two colours.
+    void takeBlackAndWhite()
+    {
+        for (const std::uint8_t first : {0, 255})
+            if (std::all_of(layout_.palette.begin(), layout_.palette.begin() + 3, [=](auto c) { return c == first; }) &&
+                std::all_of(layout_.palette.begin() + 3, layout_.palette.end(),
+                            [=](auto c) { return c + first == 255; })) {
+                layout_.negative = first == 255;
+                layout_.palette.clear();
+                return;
+            }
     }
 
     // The inks that image editors add to the `colours` of a picture, as samples without a meaning in the file itself.
@@ -535,41 +537,9 @@ private:
     {
         blocks_.clear();
         for (LINES& lines : lines_) lines.pixels.reset();
-        memory_.release();
     }
 
-    // Bytes that JPEG data in several scans need: the library sets them no limit. Only large strips can need many, and
-    // the last one of each plane, which may hold more lines than the picture.
-    std::uint64_t coefficients(std::size_t block) const
-    {
-        constexpr std::size_t small = 4 << 20;
-        TIFF* const file = readers_[0].get();
-        const std::uint32_t count = layout_.tiles ? TIFFNumberOfTiles(file) : TIFFNumberOfStrips(file),
-                            of_plane = std::max(1u, count / (layout_.planes ? layout_.samples : 1));
-        std::uint64_t most = 0;
-        for (std::uint32_t i = 0; i < count; ++i)
-            if (block > small || i % of_plane == of_plane - 1)
-                most = std::max(most, memoryOfJpeg(path_, TIFFGetStrileOffset(file, i)));
-        return most;
-    }
-
-    // Bytes that a reader and its decoder need for a strip or a row of tiles of `block` bytes.
-    std::uint64_t memoryOfReader(std::size_t block)
-    {
-        TIFF* const file = readers_[0].get();
-        std::uint64_t memory = keepsStrips(layout_.compression) ? block : 0;
-        if (layout_.compression == COMPRESSION_JPEG) memory += coefficients(block);
-        block_size_ = block;
-        tile_size_ = layout_.tiles ? std::size_t(TIFFTileSize(file)) : 0;
-        if (layout_.converted) {  // to four bytes a pixel, from memory of the library's own
-            memory += layout_.tiles ? tile_size_ : std::size_t(TIFFStripSize(file));
-            block_size_ = std::size_t{layout_.width} * layout_.rows * 4;
-            tile_size_ = 0;
-        }
-        return in_blocks_ ? memory + block_size_ + tile_size_ : memory;
-    }
-
-    bool startLines()
+    void startLines()
     {
         reading_ = true;
         line_ = 0;
@@ -584,10 +554,8 @@ private:
         const unsigned readers = in_blocks_       ? std::min(MOST_READERS, group_lines_ / layout_.rows)
                                  : layout_.planes ? layout_.samples
                                                   : 1;
-        const std::uint64_t ahead = in_blocks_ ? 2 * std::uint64_t{group_lines_} * format_.bytes_per_line() : 0;
-        if (!memory_.take(ahead + readers * memoryOfReader(block), "Save it without tiles, and in several strips",
-                          abort_))
-            return false;
+        block_size_ = layout_.converted ? std::size_t{layout_.width} * layout_.rows * 4 : block;
+        tile_size_ = layout_.tiles && !layout_.converted ? std::size_t(TIFFTileSize(readers_[0].get())) : 0;
         readers_.erase(readers_.begin() + 1, readers_.end());
         for (unsigned i = 1; i < readers; ++i) {
             TIFFPTR more = openFile(path_, warned_);
@@ -605,7 +573,6 @@ private:
             fetch(*other_, 0);
             current_->first = current_->lines = 0;
         }
-        return true;
     }
 
     // Decodes the lines from `first` on, beside the caller's work.
@@ -728,11 +695,9 @@ private:
 
     std::string path_;
     std::atomic<bool> warned_ = false;  // of missing content
-    const ABORTFLAG* const abort_;
     std::vector<TIFFPTR> readers_;
     std::size_t block_size_ = 0, tile_size_ = 0;  // bytes that a reader needs: a row of strips or tiles, and one tile
     std::vector<std::unique_ptr<std::uint8_t[]>> blocks_;  // of each reader, where they are large
-    PICTUREMEMORY memory_;
     LAYOUT layout_;
     SCANLINEBUF format_;
     bool begun_ = false, reading_ = false, in_blocks_ = false;
@@ -744,9 +709,9 @@ private:
 
 }  // namespace
 
-std::unique_ptr<PICTUREFILE> openTiff(const std::string& path, const ABORTFLAG* abort)
+std::unique_ptr<PICTUREFILE> openTiff(const std::string& path)
 {
-    auto file = std::make_unique<TIFFFILE>(path, abort);
+    auto file = std::make_unique<TIFFFILE>(path);
     if (*file) return file;
     KXLOG(LOG_LEVEL_ERROR, "The picture is damaged, or its end is missing. Send it again");
     return nullptr;

@@ -26,7 +26,7 @@ constexpr WALK walks[] = {  // columns, from right, from bottom; for the orienta
 
 class UPRIGHTFILE final : public PICTUREFILE {
 public:
-    UPRIGHTFILE(std::unique_ptr<PICTUREFILE> file, const ABORTFLAG* abort) : file_(std::move(file)), abort_(abort) {}
+    explicit UPRIGHTFILE(std::unique_ptr<PICTUREFILE> file) : file_(std::move(file)) {}
 
     int next(PICTURE& picture) override
     {
@@ -63,7 +63,7 @@ private:
         if (!whole) return -1;
         for (unsigned y = 0; y < stored_height_; ++y) {
             SCANLINEBUF line = whole->all().line(y);
-            if ((abort_ && *abort_) || file_->readLine(line) != 0) return -1;
+            if (file_->readLine(line) != 0) return -1;
         }
         whole_ = std::move(whole);
         return 0;
@@ -85,7 +85,6 @@ private:
     }
 
     const std::unique_ptr<PICTUREFILE> file_;
-    const ABORTFLAG* const abort_;
     const WALK* walk_ = nullptr;  // null: the picture is stored upright
     SCANLINEBUF stored_;
     unsigned stored_height_ = 0, line_ = 0;
@@ -94,7 +93,7 @@ private:
 
 }  // namespace
 
-std::unique_ptr<PICTUREFILE> turnUpright(std::unique_ptr<PICTUREFILE> file, const ABORTFLAG* abort)
+std::unique_ptr<PICTUREFILE> turnUpright(std::unique_ptr<PICTUREFILE> file)
 {
-    return file ? std::make_unique<UPRIGHTFILE>(std::move(file), abort) : nullptr;
+    return file ? std::make_unique<UPRIGHTFILE>(std::move(file)) : nullptr;
 }

@@ -1,12 +1,11 @@
 #include "document.h"
 
-#include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
+#include "kxlib/system/decoder.h"
 #include "kxlib/system/process.h"
 #include "kxlib/system/start.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <locale>
 #include <sstream>
 #include <unistd.h>
@@ -81,16 +80,6 @@ bool PDFINSPECTION::isDamaged(unsigned page)
     return damaged_.contains(page);
 }
 
-std::vector<std::string> limitsOfDocuments(unsigned seconds)
-{
-    const SERVERVARIABLES& server = *KXGetVariables();
-    // Pages of other jobs are written meanwhile, and may go below the reserve themselves.
-    const std::int64_t reserve = KXDiskReserve(server.temp_dir) / 2;
-    return {"KX_MEMORY_LIMIT=" + std::to_string(server.ghostscript_memory_limit),
-            "KX_TIME_LIMIT=" + std::to_string(seconds), "KX_DISK_RESERVE=" + std::to_string(reserve >> 20),
-            "KX_SCRATCH=" + std::filesystem::absolute(server.temp_dir).string()};
-}
-
 std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
                                    const PDFPLATES& plates, const ABORTFLAG* abort)
 {
@@ -103,7 +92,7 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
     arguments.insert(arguments.end(), plates.printer_inks.begin(), plates.printer_inks.end());
     PDFDOCUMENT document;
     document.inspection = PDFINSPECTION::start(
-        {.path = inspector, .arguments = arguments, .environment = limitsOfDocuments(seconds)}, abort);
+        {.path = inspector, .arguments = arguments, .environment = KXLimitsOfDocuments(seconds)}, abort);
     std::size_t said = 0;
     while (document.inspection) {
         const std::optional<std::string> line = document.inspection->nextLine();

@@ -48,9 +48,6 @@ struct PDFDOCUMENT {
     bool is_cut = false;  // Ghostscript would draw what is left without a word: pages without their fonts or pictures
 };
 
-// The environment that tells a program which reads a document how much it may take of memory, time and disk.
-std::vector<std::string> limitsOfDocuments(unsigned seconds);
-
 // Which of the document's inks get plates. What gets none is drawn in the colour that the document has for it.
 struct PDFPLATES {
     enum { ALL, SPOTS, PRINTER_INKS } kind = SPOTS;  // of SPOTS, mixtures only with an ink of the printer in them

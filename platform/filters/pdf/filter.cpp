@@ -211,14 +211,10 @@ void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
     drawing.black_point = pagesetup.options2 & OPTION2_BLACK_POINT;
 }
 
-// For a printer without colour inks of its own, the way through a press profile would turn black grey and dull the
-// colours. Screen printing needs the plates of the press.
 void chooseColours(DRAWING& drawing, const PAGESETUP& pagesetup)
 {
-    const SERVER_COLOURSPACE printer = pagesetup.colourspace;
-    drawing.rgb =
-        (printer == CS_RGB || printer == CS_GREY || printer == CS_BLACK) && !(pagesetup.options2 & OPTION2_SCREENPRINT);
-    drawing.black_ink_is_black = printer != CS_RGB || retainBlackFromPagesetup(pagesetup);
+    drawing.rgb = isDrawnInLight(pagesetup);
+    drawing.black_ink_is_black = pagesetup.colourspace != CS_RGB || retainBlackFromPagesetup(pagesetup);
     // Whether PostScript uses spot colours shows only while it is drawn.
     drawing.spots = !drawing.rgb || !pagesetup.device_spots.empty();
     // PostScript can switch off the announcement of the page's size that 16 bits need.

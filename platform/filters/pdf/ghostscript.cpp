@@ -1,13 +1,11 @@
 #include "ghostscript.h"
 
-#include "document.h"
-#include "preload/resources.h"
-
 #include "kxlib/log/step.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/page_data.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/scratch.h"
+#include "kxlib/system/decoder.h"
 #include "kxlib/system/machine.h"
 #include "kxlib/system/start.h"
 
@@ -320,7 +318,7 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
     if (drawing.gothic) listGothicFont(drawing.directory);
     KXPROGRAM program{.path = ghostscript_program,
                       .arguments = arguments(drawing),
-                      .environment = limitsOfDocuments(KXGetVariables()->ghostscript_time_limit),
+                      .environment = KXLimitsOfDocuments(KXGetVariables()->ghostscript_time_limit),
                       .directory = drawing.directory,
                       .pixels = 1};
     program.environment.insert(program.environment.end(), {"TMPDIR=" + scratch, "GS_OPTIONS=", "LD_PRELOAD=./preload"});

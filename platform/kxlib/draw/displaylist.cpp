@@ -174,6 +174,19 @@ int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item, const DISPLAYITEM& page,
     return 0;
 }
 
+// What lies outside the page isn't made.
+int chooseLogoPart(const DISPLAYLIST& list, const DISPLAYITEM& item)
+{
+    const auto overlap = [](std::int64_t start, unsigned length, std::int64_t page_start, unsigned page_length) {
+        const std::int64_t first = std::max(start, page_start),
+                           end = std::min(start + length, page_start + page_length);
+        return std::pair(std::uint32_t(first - start), std::uint32_t(std::max<std::int64_t>(end - first, 0)));
+    };
+    const auto [x, width] = overlap(item.x, item.width, list.left, list.format.width);
+    const auto [y, height] = overlap(item.y, item.height, list.top, list.height);
+    return width && height ? item.source->logo->choose({x, y, width, height}) : 0;
+}
+
 // Lines of an item from `first` on and its columns from `left` on, which belong at `x` of those of the page.
 int placeLines(const DISPLAYITEM& item, SCANLINEBUF& page, unsigned x, unsigned first, unsigned left)
 {
@@ -255,8 +268,10 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile
     list.height = unsigned(bottom - top);
     list.left = int(left);
     list.top = int(top);
-    for (DISPLAYITEM& item : list.items)
+    for (DISPLAYITEM& item : list.items) {
         if (item.source && item.source->planes && !item.source->planes->changes()) item.source->planes.reset();
+        if (item.source && item.source->logo && chooseLogoPart(list, item) != 0) return -1;
+    }
     return 0;
 }
 
@@ -279,8 +294,9 @@ int KXDisplayListReadScanline(DISPLAYLIST& list, SCANLINEBUF& to, unsigned line)
         SCANLINEBUF lines = to.line(unsigned(first) - line);
         lines.lines = unsigned(last - first);
         const unsigned top = unsigned(first - start);
-        if (item.source->logo) item.source->logo->paint(lines, x, top, left);
-        else if (const int result = placeLines(item, lines, x, top, left)) return result;
+        if (const int result =
+                item.source->logo ? item.source->logo->paint(lines, x) : placeLines(item, lines, x, top, left))
+            return result;
     }
     return 0;
 }

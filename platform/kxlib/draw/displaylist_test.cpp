@@ -289,7 +289,7 @@ TEST(DisplayList, refusesWhatNoPageFileHolds)
         {.what = "a page that lies far away", .x = 1e300},
         {.what = "a logo that lies far away", .logo = {.path = logo, .x = 2147483648. / 10}},
         {.what = "a logo before the page", .logo = {.path = logo, .y = -1e300}},
-        {.what = "a large logo", .logo = {.path = logo, .width = 100'000, .height = 100'000}},
+        {.what = "a large logo", .logo = {.path = logo, .width = 200'000, .height = 100'000}},
     };
     for (const auto& c : cases) {
         const std::string path = imagedPage(folder, {.width = 300,
@@ -477,6 +477,7 @@ TEST(Logos, keepTheirColourAndShowNoFileFromOutside)
 
     const auto enlarged = load(folder.path + "/red.png");
     ASSERT_TRUE(enlarged);
-    enlarged->paint(*line, 0, 0);
+    ASSERT_EQ(enlarged->choose({.width = 4, .height = 4}), 0);
+    ASSERT_EQ(enlarged->paint(*line, 0), 0);
     EXPECT_EQ((std::vector<int>{line->plane(0)[3], line->plane(1)[3], line->plane(2)[3]}), (std::vector{255, 0, 0}));
 }

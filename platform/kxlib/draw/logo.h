@@ -1,13 +1,18 @@
 #pragma once
 
+#include "kxlib/colour/transform.h"
 #include "kxlib/items/setup.h"
-#include "kxlib/raster/picture_memory.h"
 #include "kxlib/raster/scanlinebuf.h"
+#include "kxlib/system/decoder.h"
 
 #include <memory>
-#include <vector>
 
-// A picture in the colours and at the resolution of a page, painted over its lines.
+struct LOGOPART {  // pixels of the page
+    std::uint32_t x = 0, y = 0, width = 0, height = 0;
+};
+
+// A picture in the colours and at the resolution of a page, painted over its lines. It is decoded in a process of its
+// own, and comes line by line.
 class LOGOPICTURE {
 public:
     // `cmyk_profile`: path of the page's, if its lines are CMYK. `turned`: clockwise by a quarter, after it was
@@ -16,13 +21,19 @@ public:
                                              const SCANLINEBUF& page, double x_resolution, double y_resolution,
                                              bool turned = false, bool mirrored = false,
                                              const ABORTFLAG* abort = nullptr);
-    unsigned width() const { return line_.width; }
-    unsigned height() const { return line_.lines; }
-    // Its lines from `first` on and its columns from `left` on, at `x` of those lines.
-    void paint(SCANLINEBUF& lines, unsigned x, unsigned first, unsigned left = 0) const;
+    unsigned width() const { return part_.width; }  // as a whole, until `choose` is called
+    unsigned height() const { return part_.height; }
+    // What is printed of it; before the first line.
+    int choose(const LOGOPART&);
+    int paint(SCANLINEBUF& lines, unsigned x);  // the part's next lines at `x` of those; non-zero: they don't come
 
 private:
-    SCANLINEBUF line_;  // all lines; the last plane is alpha
-    std::vector<std::uint8_t> pixels_;
-    PICTUREMEMORY memory_;
+    int readLine(const SCANLINEBUF& line);
+    void paintLine(const SCANLINEBUF& from, const SCANLINEBUF& to, unsigned x) const;
+
+    std::unique_ptr<KXDECODER> decoder_;
+    LOGOPART part_;
+    SERVER_COLOURSPACE colourspace_ = CS_RGB;  // of the page
+    unsigned colours_ = 3;
+    std::unique_ptr<KXCMS> transform_;  // null: the page is light
 };

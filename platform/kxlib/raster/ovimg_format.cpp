@@ -29,9 +29,12 @@ using u64 = std::uint64_t;
 
 constexpr char magic[8] = {'O', 'V', 'I', 'M', 'G', '\r', '\n', 0x1A};
 constexpr u32 state_finished = 1, state_tiled = 2;
-constexpr unsigned most_planes = 128, most_fields = 256, most_colours = 128, most_levels = 24, highest_tile = 256;
+constexpr unsigned most_planes = 128, most_fields = 256, most_colours = 128, most_levels = 24, highest_tile = 64,
+                   highest_strip = 16;
 constexpr std::size_t largest_directory = 64U << 20, longest_text = 64U << 10, largest_profile = 16U << 20,
-                      largest_row = 1U << 30;
+                      largest_row = 256U << 20,
+                      largest_cut_row = 32U
+                                        << 20;  // of a strip that is wider than the page, which is a part of another
 
 struct START {
     char magic[8];
@@ -244,17 +247,25 @@ const char* readField(OVIMGDIRECTORY& directory, u16 id, u16 kind, std::span<con
     }
 }
 
+// Of pages in tiles; those without have strips as wide as they are.
+unsigned widestTile(unsigned bits) { return 1024 * 8 / bits; }
+unsigned widestStrip(unsigned width, unsigned bits) { return bits == 1 ? (width + 7) & ~7U : width; }
+
 // Everything that a reader computes from the level's numbers must hold before its tiles are read.
 const char* levelFault(const OVIMGLEVEL& level, unsigned bits, unsigned planes)
 {
     if (!level.width || level.width > OVIMG_WIDEST || !level.height || level.height > OVIMG_HIGHEST)
         return "the size is outside its limits";
-    if (!level.tile_width || level.tile_width > OVIMG_WIDEST || !level.tile_height || level.tile_height > highest_tile)
+    const bool tiles = level.tile_width <= widestTile(bits);
+    if (!level.tile_width || level.tile_width > OVIMG_WIDEST || !level.tile_height ||
+        level.tile_height > (tiles ? highest_tile : highest_strip))
         return "the tiles' size is outside its limits";
     if (bits == 1 && level.tile_width % 8) return "the tiles' width is odd";
     if (level.first_x >= level.tile_width || level.first_y >= level.tile_height || level.lines > level.height)
         return "the first tile lies outside";
-    if (u64{level.columns()} * level.tileBytes(bits) * planes > largest_row) return "a row of tiles is too large";
+    const bool cut = !tiles && level.tile_width > widestStrip(level.width, bits);
+    if (u64{level.columns()} * level.tileBytes(bits) * planes > (cut ? largest_cut_row : largest_row))
+        return "a row of tiles is too large";
     return nullptr;
 }
 
@@ -318,9 +329,8 @@ const char* ovimgFault(const OVIMGHEADER& header)
 
 std::optional<OVIMGLEVEL> ovimgLevel(unsigned width, unsigned height, unsigned bits, unsigned planes, bool tiled)
 {
-    OVIMGLEVEL level{.width = width, .height = height, .tile_width = width, .tile_height = tiled ? 64U : 16U};
-    if (tiled) level.tile_width = std::min(width, 1024 * 8 / bits);
-    if (bits == 1) level.tile_width = (level.tile_width + 7) & ~7U;
+    OVIMGLEVEL level{.width = width, .height = height, .tile_height = tiled ? highest_tile : highest_strip};
+    level.tile_width = widestStrip(tiled ? std::min(width, widestTile(bits)) : width, bits);
     const std::size_t tiles = std::size_t{level.rows()} * planes * level.columns();
     if (levelFault(level, bits, planes) || tiles > largest_directory / 16) return std::nullopt;
     level.tiles.resize(tiles);

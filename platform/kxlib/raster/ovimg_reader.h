@@ -54,7 +54,7 @@ private:
     OVIMGDIRECTORY directory_;
     OVIMGLEVEL* level_ = nullptr;
     bool finished_ = false;
-    unsigned planes_ = 0, columns_ = 0, ahead_ = 0, last_row_ = 0;
+    unsigned planes_ = 0, columns_ = 0, ahead_ = 0, most_rows_ = 0, last_row_ = 0;
     std::size_t plane_ = 0, tile_bytes_ = 0;  // bytes: of a plane of a line handed out; of a tile
     std::uint64_t clock_ = 0;
     std::atomic<bool> logged_ = false;

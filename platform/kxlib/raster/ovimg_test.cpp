@@ -402,6 +402,11 @@ TEST_F(Ovimg, refusesFilesBeyondItsLimits)
              d.levels[0].tile_width = 1 << 20;
              d.levels[0].tile_height = 256;
          }},
+        {"strips far wider than the page",
+         [](OVIMGDIRECTORY& d) {
+             d.levels[0].tile_width = 1 << 20;
+             d.levels[0].tile_height = 16;
+         }},
         {"a start outside the first tile", [](OVIMGDIRECTORY& d) { d.levels[0].first_x = 1024; }},
         {"a tile outside the file",
          [](OVIMGDIRECTORY& d) {

@@ -55,7 +55,8 @@ std::unique_ptr<KXCHILD> KXCHILD::start(const KXPROGRAM& program)
     posix_spawnattr_t attributes;
     ::posix_spawn_file_actions_init(&files);
     ::posix_spawnattr_init(&attributes);
-    ::posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    if (program.input >= 0) ::posix_spawn_file_actions_adddup2(&files, program.input, STDIN_FILENO);
+    else ::posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
     ::posix_spawn_file_actions_adddup2(&files, output.write.get(), STDOUT_FILENO);
     ::posix_spawn_file_actions_adddup2(&files, errors.write.get(), STDERR_FILENO);
     if (program.pixels >= 0) ::posix_spawn_file_actions_adddup2(&files, pixels.write.get(), program.pixels);

@@ -17,10 +17,11 @@ struct KXPROGRAM {
     std::vector<std::string> environment = {};  // "NAME=value", beside what is inherited
     std::string directory = {};                 // to run in; empty: this process's own
     int pixels = -1;                            // descriptor number in the child that `pixels()` reads; -1: none
+    int input = -1;                             // descriptor that becomes its standard input; -1: an empty one
 };
 
-// Runs in a process group of its own and is stopped when the object goes. Only its pipes reach the child; its input is
-// empty.
+// Runs in a process group of its own and is stopped when the object goes. Only its pipes and its input reach the
+// child.
 class KXCHILD {
 public:
     // null: it can't be started, logged with the reason

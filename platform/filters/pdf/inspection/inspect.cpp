@@ -1,6 +1,6 @@
 // pdf.inspect DOCUMENT EXACT RGB_PROFILE inks|light PLATES [INK...]: the program behind readPdf. It is a process of its
 // own because a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
-// (preload/resources.h). It answers in lines:
+// (filters/common/limits.h). It answers in lines:
 //   page SPOTS MIXTURES INCOMPLETE WIDTH   for each page
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
 //   font NAME             no other font can take its place: the text would be random signs

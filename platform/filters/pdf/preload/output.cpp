@@ -2,7 +2,8 @@
 // between.
 
 #include "replaced.h"
-#include "resources.h"
+
+#include "filters/common/limits.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -13,6 +14,8 @@
 #include <unistd.h>
 
 namespace {
+
+[[gnu::constructor]] void limitGhostscript() { keepToLimits(); }
 
 constexpr std::size_t PIECE = 128 << 10, LARGEST_PIPE = 1 << 20;
 

@@ -1,4 +1,6 @@
-#include "resources.h"
+#include "limits.h"
+
+#include "kxlib/system/decoder.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -19,7 +21,7 @@ long limitNamed(const char* name)
 
 // A server that is killed can stop nobody, and a document may compute for ever: the process ends when its pipe has lost
 // its reader. Nor may a document fill the disk, on which the server must go on working.
-[[gnu::constructor]] void watchServerAndDisk()
+void watchServerAndDisk()
 {
     std::thread([] {
         constexpr int between_looks = 50;  // ms
@@ -36,9 +38,8 @@ long limitNamed(const char* name)
     }).detach();
 }
 
-[[gnu::constructor]] void setLimits()
+void limitMemory()
 {
-    restartTimeLimit();
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // their own tables are beyond any limit
     const rlim_t bytes = rlim_t(limitNamed("KX_MEMORY_LIMIT")) << 20;
     rlimit limit{};
@@ -49,6 +50,13 @@ long limitNamed(const char* name)
 }
 
 }  // namespace
+
+void keepToLimits()
+{
+    watchServerAndDisk();
+    restartTimeLimit();
+    limitMemory();
+}
 
 void restartTimeLimit()
 {
