@@ -2,6 +2,7 @@
 
 #include "document.h"
 #include "preload/resources.h"
+#include "standard_fonts.h"
 
 #include "kxlib/log/step.h"
 #include "kxlib/log/log.h"
@@ -74,11 +75,46 @@ constexpr const char* KEEP_BLACK_TEXT = "<< /TextKPreserve 1 >> setpagedevice";
 constexpr const char* TELL_TEXT_FROM_AREAS =
     "userdict /StrokesText false put /PDFDEBUG {"
     " dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark } if"
+    " dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if"
     " dup /Tr eq { userdict /StrokesText 5 index 4 mod dup 1 eq exch 2 eq or put } if"
     " StrokesText { dup /Tj eq 1 index /TJ eq or { .swapcolors mark {"
     " currentcolorspace 0 get dup /DeviceRGB eq exch /ICCBased eq or"
     " { currentcolor counttomark 3 eq { add add 0 eq { 0 setgray } if } if } if"
     " } stopped cleartomark .swapcolors } if } if false } bind def";
+
+// A font that stands in for one that isn't embedded may lack characters of the text, and Ghostscript draws nothing in
+// their place without a word. Here such a character becomes a crossed box, and is told of once a page. Only fonts that
+// come from Ghostscript's own files lie in global memory. The box is an encrypted outline as in all Type 1 fonts.
+constexpr const char* BOX_MISSING_CHARACTERS = R"(
+/CrossedBox <10bf317079c82f06330da0f68151f41871bf73f3e9f5342bf5b6063acee8d1d58eba1be4521cb9a37954ba16ec1c916b0e6b
+bd2b46b6050a4b0f5d26cfa65dee0b7529d8c4daa15ee09b> def
+/SeenAsNothing << [ /.notdef /.null /CR /nonmarkingreturn /nbspace /nonbreakingspace /uni00A0 /sfthyphen /softhyphen
+    /uni00AD ] { true } forall >> def
+/MissingCharacters 10 dict def
+/TellOfMissing {
+    MissingCharacters 1 index known { pop } {
+        MissingCharacters exch true put
+        (%stderr) (w) file dup (@missing ) writestring
+        dup currentfont /FontInfo get /FamilyName get writestring dup (\n) writestring flushfile
+    } ifelse
+} bind def
+/DrawAsBox {
+    currentfont true .copyfontdict dup /CharStrings get dup length 1 add dict copy
+    dup 4 -1 roll CrossedBox put 1 index /CharStrings 3 -1 roll put
+    /WithBoxes exch definefont setfont
+} bind def
+/LookForMissing {
+    { currentfont /Encoding get exch get
+      SeenAsNothing 1 index known currentfont /CharStrings get 2 index known or
+      { pop } { dup TellOfMissing DrawAsBox } ifelse } forall
+} bind def
+/BoxMissingCharacters {
+    currentfont /FontType get 1 eq { currentfont /Private get gcheck {
+        dup type /stringtype eq { LookForMissing } {
+            { dup type /stringtype eq { LookForMissing } { pop } ifelse } forall
+        } ifelse
+    } if } if
+} bind def)";
 
 // The older reader asks for this switch before it draws a picture, with the picture and the procedure that draws it on
 // the stack. So two things can be added that it lacks. A picture that is finer than the print is scaled down, since
@@ -202,7 +238,7 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     }
     if (!drawing.rgb) list.insert(list.end(), {"-c", KEEP_BLACK_TEXT, "-f"});
     if (!drawing.postscript && drawing.reader == OLDER_READER)
-        list.insert(list.end(), {"-c", TELL_TEXT_FROM_AREAS, AROUND_EACH_PICTURE, "-f"});
+        list.insert(list.end(), {"-c", BOX_MISSING_CHARACTERS, TELL_TEXT_FROM_AREAS, AROUND_EACH_PICTURE, "-f"});
     if (!drawing.postscript && drawing.reader == NEWER_READER) list.insert(list.end(), {"-c", WARN_AT_ONCE, "-f"});
     list.push_back(drawing.document);
     return list;
@@ -225,14 +261,6 @@ bool startsWithOneOf(std::string_view text, std::initializer_list<std::string_vi
 bool holdsOneOf(std::string_view text, std::initializer_list<std::string_view> words)
 {
     return std::ranges::any_of(words, [text](std::string_view word) { return text.find(word) != text.npos; });
-}
-
-// It need not be embedded.
-bool isStandardFont(const std::string& name)
-{
-    static const std::regex standard(
-        "(Helvetica|Courier)(-Bold|-Oblique|-BoldOblique)?|Times-(Roman|Bold|Italic|BoldItalic)|Symbol|ZapfDingbats");
-    return std::regex_match(name, standard);
 }
 
 // What Ghostscript leaves out or draws otherwise, by its own words.
@@ -457,11 +485,7 @@ bool GHOSTSCRIPT::understandFont(unsigned page, const std::string& line)
     std::smatch parts;
     if (std::regex_match(line, parts, loading))
         takeFont(page, std::filesystem::path(parts[3].str()).stem(), parts[2], parts[1] == "CIDFont");
-    else if (std::regex_match(line, parts, substituting)) {
-        // The older reader also takes Courier for a font of which it knows nothing. The newer takes Helvetica.
-        if (parts[1] == "Courier" && !holdsOneOf(parts[2].str(), {"Cour"})) font_lost_ = std::min(font_lost_, page);
-        takeFont(page, parts[1], parts[2], false);
-    }
+    else if (std::regex_match(line, parts, substituting)) takeFont(page, parts[1], parts[2], false);
     // The older reader shows text of composite fonts in any other. The newer knows which may take their place.
     else if (std::regex_match(line, parts, missing)) {
         font_lost_ = std::min(font_lost_, page);

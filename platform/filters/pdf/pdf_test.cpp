@@ -953,13 +953,20 @@ TEST_F(PdfFilter, warnsOfReplacedFontsAndOfNothingElse)
     };
     const struct {
         std::string file, warnings;
+        bool shows_text = false;
     } cases[] = {
-        {written("Times-Bold"), ""},
+        {written("Times-Bold"), "", true},
         {pdf({{"/Resources<</Pattern<</P 3 0 R>>>>", "/Pattern cs /P scn 0 0 8 4 re f 0 0 8 4 re f"}},
              {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 0 0]/XStep 0/YStep 0/Resources<<>>", "")}),
          "A pattern can't be drawn and is missing"},
         {pdf({{"", "/Nothing gs 0 0 8 4 re f"}}), "Something on the page can't be drawn and is missing"},
-        {written("Curly"), "The font Curly is not embedded; NimbusSans-Regular takes its place"},
+        {written("Curly"), "The font Curly is not embedded; Helvetica takes its place"},
+        {written("Curly/FontDescriptor<</FontName/Curly/Flags 33>>"),
+         "The font Curly is not embedded; Courier takes its place"},
+        {written("Helvetica/Encoding<</Differences[97/won]>>"),
+         "Characters that can't be printed: 1. Nimbus Sans has taken the place of their font and lacks them. Embed all "
+         "fonts when you export the file",
+         true},
         {"%!PS\n<</PageSize[8 4]>>setpagedevice/Times-Bold 4 selectfont/Curly 4 selectfont showpage",
          "The font Curly is not embedded; Courier takes its place"},
     };
@@ -967,11 +974,15 @@ TEST_F(PdfFilter, warnsOfReplacedFontsAndOfNothingElse)
     for (const auto& c : cases) {
         const KXLOGJOB log(++number);
         std::vector<DRAWN> pages;
-        EXPECT_EQ(draw(c.file, pages), 1);
+        EXPECT_EQ(draw(c.file, pages, 720, 720), 1);
         std::string warnings;
         for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, number))
             warnings += message.text;
         EXPECT_EQ(warnings, c.warnings);
+        if (!c.shows_text) continue;
+        unsigned ink = 0;
+        for (unsigned x = 0; x < 80; ++x) ink += pages.at(0).at(x, 30).values[3];
+        EXPECT_GT(ink, 0u) << c.warnings;
     }
 }
 
