@@ -906,16 +906,24 @@ TEST_F(PdfFilter, drawsLayersAsTheyPrintAndFieldsAsTheyAreFilled)
         return "<</Type/OCG/Name(L)/Usage<</Print<</PrintState/" + std::string(state) + ">>>>>>";
     };
     // the third is seen on a screen only, the fourth on paper only
-    std::string document = pdf({{"/Resources<</Properties<</A 3 0 R/B 4 0 R/C 5 0 R/D 6 0 R>>>>",
+    const auto note = [](int x, const char* on) {
+        const std::string left = std::to_string(x), right = std::to_string(x + 1);
+        return "<</Subtype/Stamp/F 4/Rect[" + left + " 0 " + right + " 4]/AP<</N 7 0 R>>/OC " + on + ">>";
+    };
+    std::string document = pdf({{"/Resources<</Properties<</A 3 0 R/B 4 0 R/C 5 0 R/D 6 0 R>>>>/Annots[" +
+                                     note(4, "3 0 R") + note(5, "4 0 R") + note(6, "<</Type/OCMD/OCGs[3 0 R 4 0 R]>>") +
+                                     note(7, "<</Type/OCMD/OCGs[3 0 R 4 0 R]/P/AllOn>>") + "]",
                                  "/OC/A BDC 0 0 1 4 re f EMC /OC/B BDC 1 0 1 4 re f EMC /OC/C BDC 2 0 1 4 re f EMC "
                                  "/OC/D BDC 3 0 1 4 re f EMC"}},
-                               {"<</Type/OCG/Name(L)>>", "<</Type/OCG/Name(L)>>", layer("OFF"), layer("ON")});
+                               {"<</Type/OCG/Name(L)>>", "<</Type/OCG/Name(L)>>", layer("OFF"), layer("ON"),
+                                stream("/Subtype/Form/BBox[0 0 1 4]", "0 0 1 4 re f")});
     document.replace(document.find("/Catalog"), 8,
                      "/Catalog/OCProperties<</OCGs[3 0 R 4 0 R 5 0 R 6 0 R]/D<</OFF[4 0 R 6 0 R]"
                      "/AS[<</Event/Print/Category[/Print]/OCGs[5 0 R 6 0 R]>>]>>>>");
     std::vector<DRAWN> pages;
     ASSERT_EQ(draw(document, pages), 1);
-    for (const auto& [x, seen] : {std::pair(0u, true), {1u, false}, {2u, false}, {3u, true}})
+    for (const auto& [x, seen] :
+         {std::pair(0u, true), {1u, false}, {2u, false}, {3u, true}, {4u, true}, {5u, false}, {6u, true}, {7u, false}})
         EXPECT_EQ(pages[0].at(x, 0).values[3], seen ? 255u : 0u) << x;
 
     const struct {
