@@ -195,6 +195,14 @@ unsigned bandHeight(const DRAWING& drawing)
 // The page is drawn with the inks of the press for a printer that has none.
 bool inksAreSeenAsLight(const DRAWING& drawing) { return drawing.rgb && drawing.spots; }
 
+// Without a limit, as much as Ghostscript takes for the largest value.
+std::string largestPicture()
+{
+    constexpr std::uint64_t largest = 2'000'000'000;  // bytes
+    const std::uint64_t limit = std::uint64_t{KXGetVariables()->ghostscript_memory_limit} << 20;
+    return std::to_string(limit ? std::min(limit / 2, largest) : largest);
+}
+
 std::vector<std::string> arguments(const DRAWING& drawing)
 {
     std::vector<std::string> list{
@@ -236,12 +244,19 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     } else {
         list.push_back(drawing.rgb ? "-sDEVICE=ppmraw" : "-sDEVICE=pamcmyk32");
     }
+    if (!drawing.in_bands) list.push_back("-dMaxBitmap=" + largestPicture());
     if (!drawing.rgb) list.insert(list.end(), {"-c", KEEP_BLACK_TEXT, "-f"});
     if (!drawing.postscript && drawing.reader == OLDER_READER)
         list.insert(list.end(), {"-c", BOX_MISSING_CHARACTERS, TELL_TEXT_FROM_AREAS, AROUND_EACH_PICTURE, "-f"});
     if (!drawing.postscript && drawing.reader == NEWER_READER) list.insert(list.end(), {"-c", WARN_AT_ONCE, "-f"});
     list.push_back(drawing.document);
     return list;
+}
+
+// By a limit, the server or an administrator; else a signal is a crash.
+bool wasStopped(std::optional<int> result)
+{
+    return result == EXIT_DISK_IS_FULL || result == 128 + SIGPROF || result == 128 + SIGKILL || result == 128 + SIGTERM;
 }
 
 unsigned big16(const std::uint8_t* bytes) { return bytes[0] << 8 | bytes[1]; }
@@ -581,10 +596,41 @@ int GHOSTSCRIPT::finish()
         return 1;
     }
     ++page_;
-    const bool was_stopped =
-        result == EXIT_DISK_IS_FULL || result == 128 + SIGPROF || result == 128 + SIGKILL || result == 128 + SIGTERM;
-    if (!was_stopped && handOver()) return 0;
+    if (drawAsAWhole() || (!wasStopped(result) && handOver())) return 0;
     return fail(page_, "can't be drawn");
+}
+
+// Some pages make Ghostscript crash only when it draws them in bands. Transparent spot colours need the bands.
+bool GHOSTSCRIPT::drawAsAWhole()
+{
+    if (!pipe_ended_ || !drawing_.in_bands || drawing_.spots || (drawing_.last && page_ > drawing_.last)) return false;
+    const std::optional<int> result = child_->wait(std::chrono::seconds(2), abort_);
+    if (!result || *result <= 128 || wasStopped(result)) return false;
+    KXLOG(LOG_LEVEL_DETAIL, "Ghostscript was ended by signal %d. Page %u is drawn again, without bands", *result - 128,
+          page_);
+    DRAWING again = drawing_;
+    again.first = page_;
+    again.in_bands = false;
+    std::unique_ptr<GHOSTSCRIPT> other = start(again, abort_);
+    DRAWNPAGE page;
+    if (!other ||
+        (lines_left_ && (other->nextPage(page) != 0 || page.width != width_ || !other->skipLines(lines_left_))))
+        return false;
+    lines_left_ = 0;
+    child_.reset();
+    other_ = std::move(other);
+    return true;
+}
+
+bool GHOSTSCRIPT::skipLines(unsigned until_left)
+{
+    if (other_) return other_->skipLines(until_left);
+    for (; lines_left_ > until_left; --lines_left_) {
+        const std::size_t size = std::size_t{width_} * planes_ * drawing_.bits / 8;
+        if (!need(size)) return false;
+        take(size);
+    }
+    return true;
 }
 
 bool GHOSTSCRIPT::handOver()
@@ -635,11 +681,7 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
         if (result != 1 || !child_) return result;
         other_.reset();
     }
-    for (; lines_left_; --lines_left_) {
-        const std::size_t size = std::size_t{width_} * planes_ * drawing_.bits / 8;
-        if (!need(size)) return -1;
-        take(size);
-    }
+    if (!skipLines(0)) return -1;
     page = {};
     waited_ = {};
     if (!need(1)) {
@@ -747,7 +789,7 @@ int GHOSTSCRIPT::readLine(const SCANLINEBUF& to)
     if (other_) return other_->readLine(to);
     const std::size_t plane = std::size_t{width_} * drawing_.bits / 8, size = plane * planes_;
     const std::uint8_t* from = lines_left_ ? need(size) : nullptr;
-    if (!from) return fail(page_, "is incomplete");
+    if (!from) return lines_left_ && drawAsAWhole() ? readLine(to) : fail(page_, "is incomplete");
     const std::size_t wanted = std::min(size, to.bytes_per_line());
     if (drawing_.spots) bufNegative(from, to.pixels, wanted);
     else KX_pixelToInterleavedLine(from, to.pixels, width_, 1, planes_, drawing_.bits);

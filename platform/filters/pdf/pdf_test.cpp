@@ -1030,6 +1030,30 @@ TEST_F(PdfFilter, endsWhatTakesTooMuch)
     }
 }
 
+// Here it crashes whenever it draws in bands: before a page, and in the middle of one.
+TEST_F(PdfFilter, drawsAPageAsAWholeWhenGhostscriptCrashesInBands)
+{
+    const std::string document = pdf({{"", "0 0 0 1 k 0 0 4 4 re f"}, {"", "0 1 0 0 k 0 0 8 1 re f"}});
+    const std::string usual_path = std::getenv("PATH"), folder = fs::absolute("crashing").string();
+    fs::create_directory(folder);
+    for (const unsigned bytes : {0, 150}) {
+        std::ofstream(folder + "/gs") << "#!/bin/sh\nPATH='" << usual_path
+                                      << "'\ncase \"$*\" in *MaxBitmap*) exec gs \"$@\"; esac\ngs \"$@\" | head -c "
+                                      << bytes << "\nkill -SEGV $$\n";
+        fs::permissions(folder + "/gs", fs::perms::owner_all);
+        ::setenv("PATH", (folder + ':' + usual_path).c_str(), 1);
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(document, pages), 1) << bytes;
+        ::setenv("PATH", usual_path.c_str(), 1);
+        ASSERT_EQ(pages.size(), 2u) << bytes;
+        for (unsigned y = 0; y < 4; ++y) {
+            EXPECT_EQ(pages[0].at(0, y), (PIXEL{{0, 0, 0, 255}})) << bytes;
+            EXPECT_EQ(pages[1].at(0, y), (PIXEL{{0, y == 3 ? 255u : 0u, 0, 0}})) << bytes;
+        }
+    }
+    fs::remove_all(folder);
+}
+
 // The second page, which isn't asked for, has 200 GB of contents to look through for CMYK colours.
 TEST_F(PdfFilter, drawsWithoutAnInspectionThatTakesTooLong)
 {
