@@ -7,6 +7,7 @@
 #include "kxlib/system/start.h"
 #include "tests/support/jpeg.h"
 
+#include <cmath>
 #include <fstream>
 #include <lcms2.h>
 #include <numeric>
@@ -551,6 +552,27 @@ TEST_F(PdfFilter, drawsSoftLetters)
         for (const unsigned x : {1, 6})
             EXPECT_NEAR(pages[0].at(x, 2).values.back(), printer == CS_RGB ? 153 : 102, 2) << x;
     }
+}
+
+// Concentric rings, as browsers write them.
+TEST_F(PdfFilter, drawsGradientsThatRepeatThemselves)
+{
+    const std::string rings = stream("/FunctionType 4/Domain[-4 4 -2 2]/Range[0 1]",
+                                     "{dup mul exch dup mul add sqrt dup truncate sub .5 le {0} {1} ifelse}");
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf({{"/Resources<</Pattern<</P<</PatternType 2/Matrix[1 0 0 1 4 2]/Shading<</ShadingType 1"
+                         "/ColorSpace/DeviceGray/Domain[-4 4 -2 2]/Function 3 0 R>>>>>>>>",
+                         "/Pattern cs /P scn 0 0 8 4 re f"}},
+                       {rings}),
+                   pages, 720, 720),
+              1);
+    for (unsigned y = 0; y < 40; ++y)
+        for (unsigned x = 0; x < 80; ++x) {
+            const double radius = std::hypot(x - 39.5, y - 19.5) / 10, from_ring = std::fmod(radius, 0.5);
+            if (from_ring < 0.15 || from_ring > 0.35) continue;  // near a border
+            const unsigned black = std::fmod(radius, 1) < 0.5 ? 255 : 0;
+            ASSERT_EQ(pages[0].at(x, y).values[3], black) << x << ", " << y;
+        }
 }
 
 TEST_F(PdfFilter, simulatesOverprintingInLight)
