@@ -1,5 +1,8 @@
 #include "ghostscript.h"
 
+#include "document.h"
+#include "standard_fonts.h"
+
 #include "kxlib/log/step.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/page_data.h"
@@ -73,11 +76,46 @@ constexpr const char* KEEP_BLACK_TEXT = "<< /TextKPreserve 1 >> setpagedevice";
 constexpr const char* TELL_TEXT_FROM_AREAS =
     "userdict /StrokesText false put /PDFDEBUG {"
     " dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark } if"
+    " dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if"
     " dup /Tr eq { userdict /StrokesText 5 index 4 mod dup 1 eq exch 2 eq or put } if"
     " StrokesText { dup /Tj eq 1 index /TJ eq or { .swapcolors mark {"
     " currentcolorspace 0 get dup /DeviceRGB eq exch /ICCBased eq or"
     " { currentcolor counttomark 3 eq { add add 0 eq { 0 setgray } if } if } if"
     " } stopped cleartomark .swapcolors } if } if false } bind def";
+
+// A font that stands in for one that isn't embedded may lack characters of the text, and Ghostscript draws nothing in
+// their place without a word. Here such a character becomes a crossed box, and is told of once a page. Only fonts that
+// come from Ghostscript's own files lie in global memory. The box is an encrypted outline as in all Type 1 fonts.
+constexpr const char* BOX_MISSING_CHARACTERS = R"(
+/CrossedBox <10bf317079c82f06330da0f68151f41871bf73f3e9f5342bf5b6063acee8d1d58eba1be4521cb9a37954ba16ec1c916b0e6b
+bd2b46b6050a4b0f5d26cfa65dee0b7529d8c4daa15ee09b> def
+/SeenAsNothing << [ /.notdef /.null /CR /nonmarkingreturn /nbspace /nonbreakingspace /uni00A0 /sfthyphen /softhyphen
+    /uni00AD ] { true } forall >> def
+/MissingCharacters 10 dict def
+/TellOfMissing {
+    MissingCharacters 1 index known { pop } {
+        MissingCharacters exch true put
+        (%stderr) (w) file dup (@missing ) writestring
+        dup currentfont /FontInfo get /FamilyName get writestring dup (\n) writestring flushfile
+    } ifelse
+} bind def
+/DrawAsBox {
+    currentfont true .copyfontdict dup /CharStrings get dup length 1 add dict copy
+    dup 4 -1 roll CrossedBox put 1 index /CharStrings 3 -1 roll put
+    /WithBoxes exch definefont setfont
+} bind def
+/LookForMissing {
+    { currentfont /Encoding get exch get
+      SeenAsNothing 1 index known currentfont /CharStrings get 2 index known or
+      { pop } { dup TellOfMissing DrawAsBox } ifelse } forall
+} bind def
+/BoxMissingCharacters {
+    currentfont /FontType get 1 eq { currentfont /Private get gcheck {
+        dup type /stringtype eq { LookForMissing } {
+            { dup type /stringtype eq { LookForMissing } { pop } ifelse } forall
+        } ifelse
+    } if } if
+} bind def)";
 
 // The older reader asks for this switch before it draws a picture, with the picture and the procedure that draws it on
 // the stack. So two things can be added that it lacks. A picture that is finer than the print is scaled down, since
@@ -158,6 +196,14 @@ unsigned bandHeight(const DRAWING& drawing)
 // The page is drawn with the inks of the press for a printer that has none.
 bool inksAreSeenAsLight(const DRAWING& drawing) { return drawing.rgb && drawing.spots; }
 
+// Without a limit, as much as Ghostscript takes for the largest value.
+std::string largestPicture()
+{
+    constexpr std::uint64_t largest = 2'000'000'000;  // bytes
+    const std::uint64_t limit = std::uint64_t{KXGetVariables()->ghostscript_memory_limit} << 20;
+    return std::to_string(limit ? std::min(limit / 2, largest) : largest);
+}
+
 std::vector<std::string> arguments(const DRAWING& drawing)
 {
     std::vector<std::string> list{
@@ -199,12 +245,19 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     } else {
         list.push_back(drawing.rgb ? "-sDEVICE=ppmraw" : "-sDEVICE=pamcmyk32");
     }
+    if (!drawing.in_bands) list.push_back("-dMaxBitmap=" + largestPicture());
     if (!drawing.rgb) list.insert(list.end(), {"-c", KEEP_BLACK_TEXT, "-f"});
     if (!drawing.postscript && drawing.reader == OLDER_READER)
-        list.insert(list.end(), {"-c", TELL_TEXT_FROM_AREAS, AROUND_EACH_PICTURE, "-f"});
+        list.insert(list.end(), {"-c", BOX_MISSING_CHARACTERS, TELL_TEXT_FROM_AREAS, AROUND_EACH_PICTURE, "-f"});
     if (!drawing.postscript && drawing.reader == NEWER_READER) list.insert(list.end(), {"-c", WARN_AT_ONCE, "-f"});
     list.push_back(drawing.document);
     return list;
+}
+
+// By a limit, the server or an administrator; else a signal is a crash.
+bool wasStopped(std::optional<int> result)
+{
+    return result == EXIT_DISK_IS_FULL || result == 128 + SIGPROF || result == 128 + SIGKILL || result == 128 + SIGTERM;
 }
 
 unsigned big16(const std::uint8_t* bytes) { return bytes[0] << 8 | bytes[1]; }
@@ -224,14 +277,6 @@ bool startsWithOneOf(std::string_view text, std::initializer_list<std::string_vi
 bool holdsOneOf(std::string_view text, std::initializer_list<std::string_view> words)
 {
     return std::ranges::any_of(words, [text](std::string_view word) { return text.find(word) != text.npos; });
-}
-
-// It need not be embedded.
-bool isStandardFont(const std::string& name)
-{
-    static const std::regex standard(
-        "(Helvetica|Courier)(-Bold|-Oblique|-BoldOblique)?|Times-(Roman|Bold|Italic|BoldItalic)|Symbol|ZapfDingbats");
-    return std::regex_match(name, standard);
 }
 
 // What Ghostscript leaves out or draws otherwise, by its own words.
@@ -457,11 +502,7 @@ bool GHOSTSCRIPT::understandFont(unsigned page, const std::string& line)
     std::smatch parts;
     if (std::regex_match(line, parts, loading))
         takeFont(page, std::filesystem::path(parts[3].str()).stem(), parts[2], parts[1] == "CIDFont");
-    else if (std::regex_match(line, parts, substituting)) {
-        // The older reader also takes Courier for a font of which it knows nothing. The newer takes Helvetica.
-        if (parts[1] == "Courier" && !holdsOneOf(parts[2].str(), {"Cour"})) font_lost_ = std::min(font_lost_, page);
-        takeFont(page, parts[1], parts[2], false);
-    }
+    else if (std::regex_match(line, parts, substituting)) takeFont(page, parts[1], parts[2], false);
     // The older reader shows text of composite fonts in any other. The newer knows which may take their place.
     else if (std::regex_match(line, parts, missing)) {
         font_lost_ = std::min(font_lost_, page);
@@ -557,10 +598,41 @@ int GHOSTSCRIPT::finish()
         return 1;
     }
     ++page_;
-    const bool was_stopped =
-        result == EXIT_DISK_IS_FULL || result == 128 + SIGPROF || result == 128 + SIGKILL || result == 128 + SIGTERM;
-    if (!was_stopped && handOver()) return 0;
+    if (drawAsAWhole() || (!wasStopped(result) && handOver())) return 0;
     return fail(page_, "can't be drawn");
+}
+
+// Some pages make Ghostscript crash only when it draws them in bands. Transparent spot colours need the bands.
+bool GHOSTSCRIPT::drawAsAWhole()
+{
+    if (!pipe_ended_ || !drawing_.in_bands || drawing_.spots || (drawing_.last && page_ > drawing_.last)) return false;
+    const std::optional<int> result = child_->wait(std::chrono::seconds(2), abort_);
+    if (!result || *result <= 128 || wasStopped(result)) return false;
+    KXLOG(LOG_LEVEL_DETAIL, "Ghostscript was ended by signal %d. Page %u is drawn again, without bands", *result - 128,
+          page_);
+    DRAWING again = drawing_;
+    again.first = page_;
+    again.in_bands = false;
+    std::unique_ptr<GHOSTSCRIPT> other = start(again, abort_);
+    DRAWNPAGE page;
+    if (!other ||
+        (lines_left_ && (other->nextPage(page) != 0 || page.width != width_ || !other->skipLines(lines_left_))))
+        return false;
+    lines_left_ = 0;
+    child_.reset();
+    other_ = std::move(other);
+    return true;
+}
+
+bool GHOSTSCRIPT::skipLines(unsigned until_left)
+{
+    if (other_) return other_->skipLines(until_left);
+    for (; lines_left_ > until_left; --lines_left_) {
+        const std::size_t size = std::size_t{width_} * planes_ * drawing_.bits / 8;
+        if (!need(size)) return false;
+        take(size);
+    }
+    return true;
 }
 
 bool GHOSTSCRIPT::handOver()
@@ -611,11 +683,7 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
         if (result != 1 || !child_) return result;
         other_.reset();
     }
-    for (; lines_left_; --lines_left_) {
-        const std::size_t size = std::size_t{width_} * planes_ * drawing_.bits / 8;
-        if (!need(size)) return -1;
-        take(size);
-    }
+    if (!skipLines(0)) return -1;
     page = {};
     waited_ = {};
     if (!need(1)) {
@@ -728,7 +796,7 @@ int GHOSTSCRIPT::readLine(const SCANLINEBUF& to)
     if (other_) return other_->readLine(to);
     const std::size_t plane = std::size_t{width_} * drawing_.bits / 8, size = plane * planes_;
     const std::uint8_t* from = lines_left_ ? need(size) : nullptr;
-    if (!from) return fail(page_, "is incomplete");
+    if (!from) return lines_left_ && drawAsAWhole() ? readLine(to) : fail(page_, "is incomplete");
     const std::size_t wanted = std::min(size, to.bytes_per_line());
     if (drawing_.spots) bufNegative(from, to.pixels, wanted);
     else KX_pixelToInterleavedLine(from, to.pixels, width_, 1, planes_, drawing_.bits);

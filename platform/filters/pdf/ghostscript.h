@@ -37,6 +37,7 @@ struct DRAWING {
     bool black_point = false;
     PDFREADER reader = FIRST_READER;
     bool may_change_reader = true;  // for pages that this one can't draw
+    bool in_bands = true;           // else a page is drawn as a whole if it fits into the memory limit
     bool gothic = false;            // Japanese text without its font gets letters without serifs
 
     // What can't be drawn rightly, as far as the inspection knows: fonts that nothing replaces or no ordinary font
@@ -83,6 +84,8 @@ private:
     void complain(unsigned page, int level, const std::string& text);
     void logMessages(unsigned page);  // up to that one
     bool isWhole(unsigned page) const { return !failed_.contains(page) && !lossy_.contains(page) && page < font_lost_; }
+    bool drawAsAWhole();  // after a crash; true: `other_` goes on from here
+    bool skipLines(unsigned until_left);
     bool handOver();  // true: `other_` draws this page, and those that share its trouble
     int finish();     // after the last byte: 1; 0 when `other_` draws what is missing, and -1 when nobody can
     int readHead(DRAWNPAGE& page);

@@ -7,6 +7,7 @@
 #include "kxlib/system/start.h"
 #include "tests/support/jpeg.h"
 
+#include <cmath>
 #include <fstream>
 #include <lcms2.h>
 #include <numeric>
@@ -553,6 +554,27 @@ TEST_F(PdfFilter, drawsSoftLetters)
     }
 }
 
+// Concentric rings, as browsers write them.
+TEST_F(PdfFilter, drawsGradientsThatRepeatThemselves)
+{
+    const std::string rings = stream("/FunctionType 4/Domain[-4 4 -2 2]/Range[0 1]",
+                                     "{dup mul exch dup mul add sqrt dup truncate sub .5 le {0} {1} ifelse}");
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf({{"/Resources<</Pattern<</P<</PatternType 2/Matrix[1 0 0 1 4 2]/Shading<</ShadingType 1"
+                         "/ColorSpace/DeviceGray/Domain[-4 4 -2 2]/Function 3 0 R>>>>>>>>",
+                         "/Pattern cs /P scn 0 0 8 4 re f"}},
+                       {rings}),
+                   pages, 720, 720),
+              1);
+    for (unsigned y = 0; y < 40; ++y)
+        for (unsigned x = 0; x < 80; ++x) {
+            const double radius = std::hypot(x - 39.5, y - 19.5) / 10, from_ring = std::fmod(radius, 0.5);
+            if (from_ring < 0.15 || from_ring > 0.35) continue;  // near a border
+            const unsigned black = std::fmod(radius, 1) < 0.5 ? 255 : 0;
+            ASSERT_EQ(pages[0].at(x, y).values[3], black) << x << ", " << y;
+        }
+}
+
 TEST_F(PdfFilter, simulatesOverprintingInLight)
 {
     const std::string overprint = "/Resources<</ExtGState<</O<</OP true/op true/OPM 1>>/E<</op true/OPM 0>>>>"
@@ -906,16 +928,24 @@ TEST_F(PdfFilter, drawsLayersAsTheyPrintAndFieldsAsTheyAreFilled)
         return "<</Type/OCG/Name(L)/Usage<</Print<</PrintState/" + std::string(state) + ">>>>>>";
     };
     // the third is seen on a screen only, the fourth on paper only
-    std::string document = pdf({{"/Resources<</Properties<</A 3 0 R/B 4 0 R/C 5 0 R/D 6 0 R>>>>",
+    const auto note = [](int x, const char* on) {
+        const std::string left = std::to_string(x), right = std::to_string(x + 1);
+        return "<</Subtype/Stamp/F 4/Rect[" + left + " 0 " + right + " 4]/AP<</N 7 0 R>>/OC " + on + ">>";
+    };
+    std::string document = pdf({{"/Resources<</Properties<</A 3 0 R/B 4 0 R/C 5 0 R/D 6 0 R>>>>/Annots[" +
+                                     note(4, "3 0 R") + note(5, "4 0 R") + note(6, "<</Type/OCMD/OCGs[3 0 R 4 0 R]>>") +
+                                     note(7, "<</Type/OCMD/OCGs[3 0 R 4 0 R]/P/AllOn>>") + "]",
                                  "/OC/A BDC 0 0 1 4 re f EMC /OC/B BDC 1 0 1 4 re f EMC /OC/C BDC 2 0 1 4 re f EMC "
                                  "/OC/D BDC 3 0 1 4 re f EMC"}},
-                               {"<</Type/OCG/Name(L)>>", "<</Type/OCG/Name(L)>>", layer("OFF"), layer("ON")});
+                               {"<</Type/OCG/Name(L)>>", "<</Type/OCG/Name(L)>>", layer("OFF"), layer("ON"),
+                                stream("/Subtype/Form/BBox[0 0 1 4]", "0 0 1 4 re f")});
     document.replace(document.find("/Catalog"), 8,
                      "/Catalog/OCProperties<</OCGs[3 0 R 4 0 R 5 0 R 6 0 R]/D<</OFF[4 0 R 6 0 R]"
                      "/AS[<</Event/Print/Category[/Print]/OCGs[5 0 R 6 0 R]>>]>>>>");
     std::vector<DRAWN> pages;
     ASSERT_EQ(draw(document, pages), 1);
-    for (const auto& [x, seen] : {std::pair(0u, true), {1u, false}, {2u, false}, {3u, true}})
+    for (const auto& [x, seen] :
+         {std::pair(0u, true), {1u, false}, {2u, false}, {3u, true}, {4u, true}, {5u, false}, {6u, true}, {7u, false}})
         EXPECT_EQ(pages[0].at(x, 0).values[3], seen ? 255u : 0u) << x;
 
     const struct {
@@ -953,13 +983,20 @@ TEST_F(PdfFilter, warnsOfReplacedFontsAndOfNothingElse)
     };
     const struct {
         std::string file, warnings;
+        bool shows_text = false;
     } cases[] = {
-        {written("Times-Bold"), ""},
+        {written("Times-Bold"), "", true},
         {pdf({{"/Resources<</Pattern<</P 3 0 R>>>>", "/Pattern cs /P scn 0 0 8 4 re f 0 0 8 4 re f"}},
              {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 0 0]/XStep 0/YStep 0/Resources<<>>", "")}),
          "A pattern can't be drawn and is missing"},
         {pdf({{"", "/Nothing gs 0 0 8 4 re f"}}), "Something on the page can't be drawn and is missing"},
-        {written("Curly"), "The font Curly is not embedded; NimbusSans-Regular takes its place"},
+        {written("Curly"), "The font Curly is not embedded; Helvetica takes its place"},
+        {written("Curly/FontDescriptor<</FontName/Curly/Flags 33>>"),
+         "The font Curly is not embedded; Courier takes its place"},
+        {written("Helvetica/Encoding<</Differences[97/won]>>"),
+         "Characters that can't be printed: 1. Nimbus Sans has taken the place of their font and lacks them. Embed all "
+         "fonts when you export the file",
+         true},
         {"%!PS\n<</PageSize[8 4]>>setpagedevice/Times-Bold 4 selectfont/Curly 4 selectfont showpage",
          "The font Curly is not embedded; Courier takes its place"},
     };
@@ -967,11 +1004,15 @@ TEST_F(PdfFilter, warnsOfReplacedFontsAndOfNothingElse)
     for (const auto& c : cases) {
         const KXLOGJOB log(++number);
         std::vector<DRAWN> pages;
-        EXPECT_EQ(draw(c.file, pages), 1);
+        EXPECT_EQ(draw(c.file, pages, 720, 720), 1);
         std::string warnings;
         for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, number))
             warnings += message.text;
         EXPECT_EQ(warnings, c.warnings);
+        if (!c.shows_text) continue;
+        unsigned ink = 0;
+        for (unsigned x = 0; x < 80; ++x) ink += pages.at(0).at(x, 30).values[3];
+        EXPECT_GT(ink, 0u) << c.warnings;
     }
 }
 
@@ -1009,6 +1050,30 @@ TEST_F(PdfFilter, endsWhatTakesTooMuch)
         EXPECT_EQ(draw("%!PS\n<</PageSize[8 4]>>setpagedevice " + c.program + "\n", pages), c.result) << c.what;
         EXPECT_NE(errorsOfJob(number).find(c.message), std::string::npos) << c.what;
     }
+}
+
+// Here it crashes whenever it draws in bands: before a page, and in the middle of one.
+TEST_F(PdfFilter, drawsAPageAsAWholeWhenGhostscriptCrashesInBands)
+{
+    const std::string document = pdf({{"", "0 0 0 1 k 0 0 4 4 re f"}, {"", "0 1 0 0 k 0 0 8 1 re f"}});
+    const std::string usual_path = std::getenv("PATH"), folder = fs::absolute("crashing").string();
+    fs::create_directory(folder);
+    for (const unsigned bytes : {0, 150}) {
+        std::ofstream(folder + "/gs") << "#!/bin/sh\nPATH='" << usual_path
+                                      << "'\ncase \"$*\" in *MaxBitmap*) exec gs \"$@\"; esac\ngs \"$@\" | head -c "
+                                      << bytes << "\nkill -SEGV $$\n";
+        fs::permissions(folder + "/gs", fs::perms::owner_all);
+        ::setenv("PATH", (folder + ':' + usual_path).c_str(), 1);
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(document, pages), 1) << bytes;
+        ::setenv("PATH", usual_path.c_str(), 1);
+        ASSERT_EQ(pages.size(), 2u) << bytes;
+        for (unsigned y = 0; y < 4; ++y) {
+            EXPECT_EQ(pages[0].at(0, y), (PIXEL{{0, 0, 0, 255}})) << bytes;
+            EXPECT_EQ(pages[1].at(0, y), (PIXEL{{0, y == 3 ? 255u : 0u, 0, 0}})) << bytes;
+        }
+    }
+    fs::remove_all(folder);
 }
 
 // The second page, which isn't asked for, has 200 GB of contents to look through for CMYK colours.

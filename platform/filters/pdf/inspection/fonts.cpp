@@ -2,6 +2,8 @@
 
 #include "inks.h"
 
+#include "filters/pdf/standard_fonts.h"
+
 #include <algorithm>
 #include <array>
 
@@ -87,6 +89,7 @@ USES FONTFINDER::drawing(QPDFObjectHandle streams, QPDFObjectHandle resources)
 USES FONTFINDER::font(const std::string& name, QPDFObjectHandle font)
 {
     const std::string base = font.getKey("/BaseFont").isName() ? nameOf(font) : "";
+    if (!base.empty() && !font.hasKey("/DescendantFonts") && !isEmbedded(font)) replaced_.push_back(font);
     if (!font.hasKey("/DescendantFonts") && !(isPart(base) && isEmbedded(font))) return 0;
     with_own_numbers.insert({name.substr(1), base});
     if (!font.hasKey("/DescendantFonts")) return 0;
@@ -134,4 +137,31 @@ std::set<std::string> FONTFINDER::irreplaceable()
     if (!not_embedded_.empty() && !showsMissing())
         for (const std::string& font : not_embedded_) fonts.erase(font);
     return fonts;
+}
+
+// For a font that isn't embedded, Ghostscript's older reader looks for one like it, by the name and by the flags in the
+// font's description. It doesn't look at the flag of letters that are all equally wide, and without a description it
+// takes Courier for any name that it doesn't know.
+bool FONTFINDER::change()
+{
+    constexpr long long equally_wide = 1, with_latin_letters = 32;  // of the flags
+    bool changed = false;
+    for (QPDFObjectHandle& font : replaced_) {
+        const std::string name = nameOf(font);
+        QPDFObjectHandle description = font.getKey("/FontDescriptor");
+        if (!description.isDictionary()) {
+            if (isStandardFont(name)) continue;
+            description = QPDFObjectHandle::parse("<</Type/FontDescriptor>>");
+            description.replaceKey("/FontName", font.getKey("/BaseFont"));
+            description.replaceKey("/Flags", QPDFObjectHandle::newInteger(with_latin_letters));
+            font.replaceKey("/FontDescriptor", description);
+        } else if (description.getKey("/Flags").isInteger() &&
+                   description.getKey("/Flags").getIntValue() & equally_wide && name.find("Cour") == name.npos) {
+            description.replaceKey("/FontName", QPDFObjectHandle::newName("/Courier-" + name));
+        } else {
+            continue;
+        }
+        changed = true;
+    }
+    return changed;
 }

@@ -9,6 +9,7 @@ class FONTFINDER final : public FINDER {
 public:
     USES drawing(QPDFObjectHandle, QPDFObjectHandle) override;
     USES font(const std::string& name, QPDFObjectHandle) override;
+    bool change() override;
 
     // Composite fonts, by their own names. In any other font, text that is seen would be random signs.
     std::set<std::string> irreplaceable();
@@ -25,6 +26,7 @@ private:
         QPDFObjectHandle streams, resources;
     };
     std::vector<TEXT> texts_;
+    std::vector<QPDFObjectHandle> replaced_;  // ordinary fonts that aren't embedded
     std::set<std::string> irreplaceable_;
     std::set<std::string> not_embedded_;                // of those
     bool lacks_gothic_ = false, lacks_mincho_ = false;  // Japanese fonts without and with serifs aren't embedded

@@ -24,6 +24,7 @@
 #include "layers.h"
 #include "missing_parts.h"
 #include "overprint.h"
+#include "repeated_gradients.h"
 #include "soft_letters.h"
 
 #include <qpdf/QPDF.hh>
@@ -108,10 +109,11 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
     LAYERSOFPRINT layers(pdf.getRoot());
     BARECODESTREAMS codestreams;
     EMPTYDRAWINGS empty_drawings;
+    REPEATEDGRADIENTS repeated_gradients(pdf);
     CMYKPROFILES profiles;
     GROUPS groups(pdf, rgb_profile);
-    std::vector<FINDER*> finders{&inks,   &missing_parts, &fonts,       &soft_letters,
-                                 &fields, &layers,        &codestreams, &empty_drawings};
+    std::vector<FINDER*> finders{&inks,   &missing_parts, &fonts,          &soft_letters,      &fields,
+                                 &layers, &codestreams,   &empty_drawings, &repeated_gradients};
     if (in_light) finders.push_back(&overprint);
     else finders.insert(finders.end(), {&profiles, &groups});
 

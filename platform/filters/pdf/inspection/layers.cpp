@@ -1,19 +1,62 @@
 #include "layers.h"
 
+#include <algorithm>
 #include <qpdf/QPDF.hh>
+
+namespace {
+
+std::vector<QPDFObjectHandle> members(QPDFObjectHandle owner, const char* key)
+{
+    QPDFObjectHandle array = owner.isDictionary() ? owner.getKey(key) : owner;
+    return array.isArray() ? array.getArrayAsVector() : std::vector<QPDFObjectHandle>{};
+}
+
+}  // namespace
+
+USES LAYERSOFPRINT::page(QPDFObjectHandle page)
+{
+    for (QPDFObjectHandle note : members(page, "/Annots"))
+        if (note.isDictionary() && note.getKey("/OC").isDictionary()) notes_.push_back(note);
+    return 0;
+}
+
+// place: a layer, or a group of layers with a rule.
+bool LAYERSOFPRINT::isShown(QPDFObjectHandle place)
+{
+    if (!place.getKey("/Type").isNameAndEquals("/OCMD")) return isSwitchedOn(place);
+    std::vector<QPDFObjectHandle> layers = members(place, "/OCGs");
+    if (place.getKey("/OCGs").isDictionary()) layers.push_back(place.getKey("/OCGs"));
+    std::erase_if(layers, [](QPDFObjectHandle layer) { return !layer.isDictionary(); });
+    const auto is_on = [this](QPDFObjectHandle layer) { return isSwitchedOn(layer); };
+    QPDFObjectHandle rule = place.getKey("/P");
+    if (layers.empty()) return true;
+    if (rule.isNameAndEquals("/AllOn")) return std::ranges::all_of(layers, is_on);
+    if (rule.isNameAndEquals("/AnyOff")) return !std::ranges::all_of(layers, is_on);
+    if (rule.isNameAndEquals("/AllOff")) return std::ranges::none_of(layers, is_on);
+    return std::ranges::any_of(layers, is_on);
+}
+
+bool LAYERSOFPRINT::hideNotes()
+{
+    constexpr long long hidden = 2;  // of the flags
+    bool changed = false;
+    for (QPDFObjectHandle& note : notes_) {
+        if (isShown(note.getKey("/OC"))) continue;
+        const long long flags = note.getKey("/F").isInteger() ? note.getKey("/F").getIntValue() : 0;
+        note.replaceKey("/F", QPDFObjectHandle::newInteger(flags | hidden));
+        changed = true;
+    }
+    return changed;
+}
 
 bool LAYERSOFPRINT::change()
 {
     QPDFObjectHandle layers = catalogue_.getKey("/OCProperties");
     QPDFObjectHandle usual = layers.isDictionary() ? layers.getKey("/D") : layers;
     if (!usual.isDictionary()) return false;
-    const auto members = [](QPDFObjectHandle owner, const char* key) {
-        QPDFObjectHandle array = owner.isDictionary() ? owner.getKey(key) : owner;
-        return array.isArray() ? array.getArrayAsVector() : std::vector<QPDFObjectHandle>{};
-    };
-    std::map<QPDFObjGen, bool> shown;
-    for (QPDFObjectHandle layer : members(usual, "/ON")) shown[layer.getObjGen()] = true;
-    for (QPDFObjectHandle layer : members(usual, "/OFF")) shown[layer.getObjGen()] = false;
+    others_are_shown_ = !usual.getKey("/BaseState").isNameAndEquals("/OFF");
+    for (QPDFObjectHandle layer : members(usual, "/ON")) shown_[layer.getObjGen()] = true;
+    for (QPDFObjectHandle layer : members(usual, "/OFF")) shown_[layer.getObjGen()] = false;
     bool differs = false;
     for (QPDFObjectHandle automatic : members(usual, "/AS"))
         for (QPDFObjectHandle layer : members(automatic, "/OCGs")) {
@@ -23,14 +66,14 @@ bool LAYERSOFPRINT::change()
                 !print.getKey("/PrintState").isName())
                 continue;
             const bool printed = print.getKey("/PrintState").isNameAndEquals("/ON");
-            bool& seen =
-                shown.try_emplace(layer.getObjGen(), !usual.getKey("/BaseState").isNameAndEquals("/OFF")).first->second;
+            bool& seen = shown_.try_emplace(layer.getObjGen(), others_are_shown_).first->second;
             differs |= seen != printed;
             seen = printed;
         }
-    if (!differs) return false;
+    const bool has_hidden = hideNotes();
+    if (!differs) return has_hidden;
     QPDFObjectHandle on = QPDFObjectHandle::newArray(), off = QPDFObjectHandle::newArray();
-    for (const auto& [layer, seen] : shown) (seen ? on : off).appendItem(catalogue_.getOwningQPDF()->getObject(layer));
+    for (const auto& [layer, seen] : shown_) (seen ? on : off).appendItem(catalogue_.getOwningQPDF()->getObject(layer));
     usual.replaceKey("/ON", on);
     usual.replaceKey("/OFF", off);
     return true;
