@@ -51,13 +51,6 @@ void FETCHED::localise(PACKETITEM& item)
     if (std::string* const logo = logoOf(item)) *logo = "lib/icc/" + copyOf(*logo);
 }
 
-void FETCHED::restoreProfileNames(PACKETITEM& item) const
-{
-    for (ICCFILE* const profile : profilesOf(item))
-        if (const std::string path = keyOf(kept_names_, *profile); path.starts_with(master_icc_))
-            *profile = path.substr(master_icc_.size());
-}
-
 // The job's items, and all that they name. One that the master lacks is missed by the step that wants it, as it would
 // be there.
 JOBITEMS FETCHED::fetchItems(KXJOB& job, const SYSTEMSETTINGS& settings)

@@ -21,7 +21,6 @@ public:
     std::shared_ptr<const PAGEDATA> fetchPageData(const PAGENEEDS& needs, const ABORTFLAG& abort);
 
     std::string masterPath(const std::string& path) const;  // of a file that was fetched for the job; empty: it is none
-    void restoreProfileNames(PACKETITEM& item) const;
 
 private:
     void localise(PACKETITEM& item);

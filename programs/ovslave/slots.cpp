@@ -5,14 +5,12 @@
 #include "programs/ovslave/kept_items.h"
 
 #include <algorithm>
-#include <cctype>
 #include <condition_variable>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <map>
 #include <mutex>
-#include <numeric>
 #include <unistd.h>
 
 namespace {
@@ -42,22 +40,21 @@ NODESLOT* slotWithIdLocked(KXQUEUE queue, unsigned job_id)
     return slot == table->second.end() ? nullptr : &*slot;
 }
 
-struct PROCESSORTIME {
-    pid_t parent = 0;
-    unsigned long ticks = 0;  // with that of children which have ended
+struct THREADTIME {
+    pid_t parent = 0;         // of its process
+    unsigned long ticks = 0;  // of processor time
 };
-PROCESSORTIME processorTime(const std::string& directory)
+THREADTIME timeOfThread(const std::filesystem::path& process, const std::string& thread)
 {
-    std::ifstream file(directory + "/stat");
+    std::ifstream file(process / "task" / thread / "stat");
     std::string line;
     std::getline(file, line);
-    PROCESSORTIME time;
-    unsigned long ticks[4] = {};
-    const std::size_t name_end = line.rfind(')');  // a program may have any name
-    if (name_end != line.npos &&
-        std::sscanf(line.c_str() + name_end, ") %*c %d %*d %*d %*d %*d %*u %*u %*u %*u %*u %lu %lu %lu %lu",
-                    &time.parent, &ticks[0], &ticks[1], &ticks[2], &ticks[3]) == 5)
-        time.ticks = std::accumulate(std::begin(ticks), std::end(ticks), 0ul);
+    THREADTIME time;
+    unsigned long user = 0, system = 0;
+    if (const std::size_t name_end = line.rfind(')'); name_end != line.npos)  // a program may have any name
+        std::sscanf(line.c_str() + name_end, ") %*c %d %*d %*d %*d %*d %*u %*u %*u %*u %*u %lu %lu", &time.parent,
+                    &user, &system);
+    time.ticks = user + system;
     return time;
 }
 
@@ -106,14 +103,15 @@ unsigned workOnJobs()
         const std::lock_guard lock(slots_mutex);
         for (const auto& [queue, table] : local_server)
             for (const NODESLOT& slot : table)
-                if (slot.job_id) ticks += processorTime("/proc/self/task/" + std::to_string(slot.thread)).ticks;
+                if (slot.job_id) ticks += timeOfThread("/proc/self", std::to_string(slot.thread)).ticks;
     }
     std::error_code error;
-    for (const auto& process : std::filesystem::directory_iterator("/proc", error))
-        if (std::isdigit(static_cast<unsigned char>(process.path().filename().native()[0])))
-            if (const PROCESSORTIME time = processorTime(process.path()); time.parent == ::getpid())
-                ticks += time.ticks;
-    return static_cast<unsigned>(ticks / static_cast<unsigned long>(::sysconf(_SC_CLK_TCK)));
+    for (const auto& process : std::filesystem::directory_iterator("/proc", error)) {
+        // Of a program only the first thread counts: others may just watch over it.
+        const THREADTIME time = timeOfThread(process, process.path().filename());
+        if (time.parent == ::getpid()) ticks += time.ticks;
+    }
+    return static_cast<unsigned>(ticks);
 }
 
 void cancelAllJobs()

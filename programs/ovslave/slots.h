@@ -22,8 +22,8 @@ TAKENSLOT takeSlot(KXQUEUE queue, unsigned job_id, KXRPC& connection);
 
 bool cancelJob(KXQUEUE queue, unsigned job_id,
                const std::string& master);  // false: no slot works on it for that address
-// The processor time in seconds that the jobs here have taken, with the programs that draw for them. While it stays the
-// same, none of them gets on: a job that waits for another one only waits as long as that works.
+// The processor time that the jobs here have taken, with the programs that draw for them. While it stays the same, none
+// of them gets on. A job may well wait for another one, but that works meanwhile.
 unsigned workOnJobs();
 void cancelAllJobs();                            // and no more are taken
 void waitForJobs(std::chrono::seconds at_most);  // until all slots are free

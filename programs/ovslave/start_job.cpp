@@ -7,6 +7,7 @@
 #include "programs/ovslave/fetched.h"
 #include "programs/ovslave/master.h"
 #include "programs/ovslave/slots.h"
+#include "shared/daemon/job_results.h"
 #include "shared/render/steps/image_job.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
@@ -161,18 +162,15 @@ private:
     }
 
     // Sends what the step made and gives the record with the paths that the files have there.
-    std::optional<KXJOB> sendFiles(KXJOB job)
+    std::optional<KXJOB> sendFiles(const KXJOB& job)
     {
-        job.input_pages.clear();  // the master has these three
-        job.jobticket.reset();
-        job.media.reset();
-        eachAttachedItem(job, [this](PACKETITEM& item) { fetched_.restoreProfileNames(item); });
-        for (std::string* const path : pathsOf(job)) {
+        KXJOB results = resultsOf(job);
+        for (std::string* const path : pathsOf(results)) {
             const std::string known = fetched_.masterPath(*path);
             *path = known.empty() ? master_.putFile(*path) : known;
             if (path->empty()) return std::nullopt;
         }
-        return job;
+        return results;
     }
 
     int SlaveUpdateJobOnMaster()

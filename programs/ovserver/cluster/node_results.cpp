@@ -7,6 +7,7 @@
 #include "kxlib/store/earlier_items.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "shared/daemon/job_results.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/steps/image_job.h"
@@ -32,57 +33,22 @@ std::optional<PAGESETUP> givenPagesetup(KXJOB job, const NODECALLS& calls)
     return pagesetup;
 }
 
-// The page set-up that the step has worked with, since nesting and duplexing go on with that: steps change numbers and
-// options, and take out inks that the printer lacks. All names and keys are those that the node was given.
-PAGESETUP adjusted(PAGESETUP given, const PAGESETUP& made)
-{
-    for (const auto number :
-         {&PAGESETUP::x_resolution, &PAGESETUP::y_resolution, &PAGESETUP::x_factor, &PAGESETUP::y_factor,
-          &PAGESETUP::x_scale, &PAGESETUP::y_scale, &PAGESETUP::rotation_angle, &PAGESETUP::crop_left,
-          &PAGESETUP::crop_top, &PAGESETUP::crop_right, &PAGESETUP::crop_bottom, &PAGESETUP::image_x,
-          &PAGESETUP::image_y, &PAGESETUP::image_width, &PAGESETUP::image_height})
-        given.*number = made.*number;
-    for (const auto options : {&PAGESETUP::options1, &PAGESETUP::options2, &PAGESETUP::options3})
-        given.*options = made.*options;
-    given.screening_method = made.screening_method;
-    std::erase_if(given.device_spots,
-                  [&](const CMYKCOLOUR& spot) { return std::ranges::count(made.device_spots, spot) == 0; });
-    return given;
-}
-
 // The job as it stands here, with what the step has made.
 KXJOB resultOf(const KXJOB& made, unsigned id, const KXJOB& queued, const PAGESETUP& given, const NODECALLS& calls)
 {
-    constexpr unsigned made_flags = JOB_SECOND_PHASE | JOB_SEPARATED | JOB_NEST | JOB_MANUAL_NEST;
-    constexpr unsigned made_flags2 = JOB2_DUPLEX | JOB2_DRAXEL_SCREENPRINT;
     KXJOB job = queued;
     job.id = id;
     job.status = JOBSTATUS_ACTIVE;
     job.node_name.clear();
     job.waits_for.clear();
 
-    job.name = made.name;
-    job.document_name = made.document_name;
-    job.document_page = made.document_page;
-    job.publication_name = made.publication_name;
-    job.publication_hash = made.publication_hash;
-    job.copies = made.copies;
-    job.flags = (queued.flags & ~made_flags) | (made.flags & made_flags);
-    job.flags2 = (queued.flags2 & ~made_flags2) | (made.flags2 & made_flags2);
-    job.output_pages = made.output_pages;
-    job.imaged_preview = made.imaged_preview;
-    job.rendered_preview = made.rendered_preview;
-    job.size = made.size;
-    job.percent = made.percent;
-    job.process_time = made.process_time;
+    PAGESETUP used = given;
+    enterResults(made, job, used);
     job.done_time = std::time(nullptr);  // by our clock: the node's may be wrong
     job.submit_time = job.done_time - job.process_time;
-    job.image_time = made.image_time;
-    job.render_time = made.render_time;
     addMessages(job, made.log);
     forgetErrors(job);
 
-    PAGESETUP used = made.pagesetup ? adjusted(given, *made.pagesetup) : given;
     if (queued.printer_id) used.printer_key = KXDBFindKeyFromId(queued.printer_id);
     const KXEARLIERITEMS as_given(calls.givenItems());
     attachPagesetupAndMediaToKXJOB(job, used);
