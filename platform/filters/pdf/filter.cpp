@@ -102,12 +102,14 @@ struct READER {
             run.counted = true;
             const PDFPAGE& kind = pages[next - 1];
             run.spots = kind.spots;
+            if (kind.newer_reader) run.reader = NEWER_READER;
             if (kind.spots && kind.mixtures) {
                 run.reader = NEWER_READER;  // the older would make plates of all inks that a mixture names
                 for (const auto& [name, lab] : spots) run.only_plates.push_back(name);
             }
             const auto isAlike = [&](const PDFPAGE& page) {
-                return page.spots == kind.spots && (!kind.spots || page.mixtures == kind.mixtures);
+                return page.spots == kind.spots && page.newer_reader == kind.newer_reader &&
+                       (!kind.spots || page.mixtures == kind.mixtures);
             };
             double widest = 0;
             for (run.last = next - 1; run.last < last && isAlike(pages[run.last]); ++run.last)

@@ -975,6 +975,35 @@ TEST_F(PdfFilter, drawsLayersAsTheyPrintAndFieldsAsTheyAreFilled)
     }
 }
 
+// Each of Ghostscript's readers draws some fields that the other doesn't.
+TEST_F(PdfFilter, drawsTextOfFieldsWhereItBelongs)
+{
+    const struct {
+        const char *what, *field;
+        unsigned from, to;  // columns with ink
+    } cases[] = {
+        {"one line", "/V(n)", 0, 150},
+        {"at the right", "/Q 2/V(n)", 350, 400},
+        {"the first of several lines", "/Ff 4096/V(n n n n n n n n n n n n n n n n n n)", 0, 400},
+    };
+    for (const auto& c : cases) {
+        std::string form =
+            pdf({{"/MediaBox[0 0 40 20]/Annots[4 0 R]", ""}},
+                {stream("/Subtype/Form/BBox[0 0 40 20]", "/Tx BMC EMC"),
+                 "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/F 4/Rect[0 0 40 20]/DA(/F 4 Tf 0 g)/AP<</N 3 0 R>>" +
+                     std::string(c.field) + ">>"});
+        form.replace(form.find("/Catalog"), 8,
+                     "/Catalog/AcroForm<</NeedAppearances true/Fields[4 0 R]"
+                     "/DR<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>>>");
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(form, pages, 720, 720), 1) << c.what;
+        unsigned ink = 0;
+        for (unsigned y = 0; y < 130; ++y)  // above the last line
+            for (unsigned x = c.from; x < c.to; ++x) ink += pages[0].at(x, y).values[3] > 0;
+        EXPECT_GT(ink, 100u) << c.what;
+    }
+}
+
 TEST_F(PdfFilter, warnsOfReplacedFontsAndOfNothingElse)
 {
     const auto written = [](const std::string& font) {

@@ -21,6 +21,13 @@ std::string textLackedBy(QPDFObjectHandle field)
     }
 }
 
+long long numberOf(QPDFObjectHandle field, const char* key)
+{
+    for (int depth = 0; field.isDictionary() && depth < DEEPEST; field = field.getKey("/Parent"), ++depth)
+        if (field.getKey(key).isInteger()) return field.getKey(key).getIntValue();
+    return 0;
+}
+
 }  // namespace
 
 EMPTYFIELDS::EMPTYFIELDS(QPDFObjectHandle catalogue)
@@ -38,7 +45,10 @@ USES EMPTYFIELDS::annotation(QPDFObjectHandle annotation)
     QPDFObjectHandle value = QPDFObjectHandle::newUnicodeString(text);
     if (value.getStringValue().starts_with("\xFE\xFF")) ++lost;
     else fields_.push_back({annotation, value});
-    return 0;
+    constexpr long long several_lines = 1 << 12, cells = 1 << 24, right = 2;
+    const long long flags = numberOf(annotation, "/Ff");
+    return (flags & several_lines ? FIELD_OF_LINES : 0) |
+           (flags & cells || numberOf(annotation, "/Q") == right ? FIELD_WITH_PLACES : 0);
 }
 
 bool EMPTYFIELDS::change()

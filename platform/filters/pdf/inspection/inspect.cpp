@@ -1,7 +1,7 @@
 // pdf.inspect DOCUMENT EXACT RGB_PROFILE inks|light PLATES [INK...]: the program behind readPdf. It is a process of its
 // own because a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
 // (filters/common/limits.h). It answers in lines:
-//   page SPOTS MIXTURES INCOMPLETE WIDTH   for each page
+//   page SPOTS MIXTURES INCOMPLETE NEWER WIDTH   for each page; NEWER: that reader draws it better
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
 //   font NAME             no other font can take its place: the text would be random signs
 //   composite NAME        a font whose text no ordinary font can show
@@ -121,8 +121,9 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
     for (const QPDFPageObjectHelper& page : pages.getAllPages()) {
         const USES uses = walk.uses(page.getObjectHandle());
         overprint.endPage(uses);
+        const bool newer = uses & FIELD_OF_LINES && !(uses & FIELD_WITH_PLACES);
         std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' ' << !!(uses & INCOMPLETE) << ' '
-                  << pageWidth(page.getObjectHandle()) << '\n';
+                  << newer << ' ' << pageWidth(page.getObjectHandle()) << '\n';
     }
     for (const auto& [name, lab] : inks.spots)
         if (canBeTold(name)) std::cout << "spot " << lab.L << ' ' << lab.a << ' ' << lab.b << ' ' << name << '\n';
