@@ -27,6 +27,8 @@
 #include "repeated_gradients.h"
 #include "soft_letters.h"
 
+#include "filters/common/limits.h"
+
 #include <qpdf/QPDF.hh>
 #include <qpdf/QPDFExc.hh>
 #include <qpdf/QPDFPageDocumentHelper.hh>
@@ -154,6 +156,7 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
 int main(int argc, char** argv)
 {
     if (argc < 6) return 2;
+    keepToLimits();
     const bool in_light = std::string_view(argv[4]) == "light";
     const std::string_view plates = argv[5];
     std::set<std::string> printer_inks;
