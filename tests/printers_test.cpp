@@ -331,7 +331,7 @@ TEST_F(Printers, pagesArriveInTheirOrderAndKeepTheirWarnings)
     EXPECT_TRUE(std::ranges::is_sorted(done, {}, &KXJOB::id));
 
     EXPECT_THAT(printer.printDocument("%!PS\n/Curly 9 selectfont showpage").messages,
-                testing::ContainsRegex("is printed.*Substituting font Courier for Curly"));
+                testing::ContainsRegex("is printed.*The font Curly is not embedded; Courier takes its place"));
 }
 
 TEST_F(Printers, aPoolsJobTakesTheTicketOfTheMemberThatPrintsIt)

@@ -109,7 +109,8 @@ public:
     explicit MAILSERVER(std::filesystem::path own) : PEERSERVER(std::move(own))
     {
         constexpr const char* program = R"(
-import asyncore, mailbox, smtpd, sys
+import asyncore, mailbox, smtpd, socket, sys
+socket.getfqdn = lambda *name: "mail"  # asked for each connection, and slow where no name server answers
 box = mailbox.Maildir(sys.argv[2])
 class Server(smtpd.SMTPServer):
     def process_message(self, peer, sender, recipients, data, **options): box.add(data + b"\n")
