@@ -38,6 +38,10 @@ protected:
     void cut()
     {
         power->cut(shop);
+        start();
+    }
+    void start()
+    {
         shop.start();
         shop.connection = std::make_unique<SERVERCONNECTION>("127.0.0.1", shop.port);
     }
@@ -165,22 +169,56 @@ TEST_F(PowerCut, repeatsNoPrintedCopy)
     EXPECT_EQ(shop.jobs(QUEUE_DONE, 1).size(), 1u) << "it isn't printed again\n" << shop.log();
 }
 
-// Nobody waits until pages are on the disk, but their jobs are there with the next document.
-TEST_F(PowerCut, pagesThatDidNotReachTheDiskAreMadeAgain)
+TEST_F(PowerCut, leavesDeliveredFilesWhole)
 {
+    shop.change<TYPE_PRINTER>("Printer", [](PRINTER& item) { item.flags = PRINTER_ENABLED; });
     power->syncAll();
+    const std::string document = plot("delivered");
+    std::ofstream(shop.root / "document") << document;
+    shop.submit("Model", "poster.plt", shop.root / "document");
+    ASSERT_EQ(shop.jobs(QUEUE_DONE, 1).size(), 1u) << shop.log();
+    cut();
+    std::vector<std::string> delivered;
+    for (const auto& entry : fs::directory_iterator(shop.root / "prints")) delivered.push_back(contentOf(entry.path()));
+    EXPECT_EQ(delivered, std::vector{document});
+}
+
+TEST_F(PowerCut, bringsNoCancelledJobBackAndReleasesNone)
+{
+    std::ofstream(shop.root / "document") << plot("unwanted");
+    for (const char* const name : {"cancelled.plt", "held.plt"}) shop.submit("Model", name, shop.root / "document");
+    const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, 2);
+    ASSERT_EQ(jobs.size(), 2u) << shop.log();
+    power->syncAll();
+    shop.client("cancel " + std::to_string(jobs[0].id));
+    shop.client("hold " + std::to_string(jobs[1].id));
+    cut();
+    const std::vector<KXJOB> left = shop.jobs(QUEUE_PRINT, 1);
+    ASSERT_EQ(left.size(), 1u) << shop.log();
+    EXPECT_EQ(left[0].id, jobs[1].id);
+    EXPECT_EQ(left[0].status, JOBSTATUS_HELD);
+}
+
+// Nobody waits until pages are on the disk, so a power cut may leave their files empty.
+TEST_F(PowerCut, onlyPagesThatDidNotReachTheDiskAreMadeAgain)
+{
     std::ofstream(shop.root / "page.ps") << SHOP::small_page;
     shop.submit("Model", "page.ps", shop.root / "page.ps");
     const auto printFile = [&] {
         const KXJOB job = shop.jobs(QUEUE_PRINT, 1).at(0);
         return KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files.at(0);
     };
-    const std::uint64_t size = printFile().size;
-    std::ofstream(shop.root / "next") << plot("next");
-    shop.submit("Model", "next.plt", shop.root / "next");
-    cut();
-    EXPECT_EQ(shop.jobs(QUEUE_PRINT, 2).size(), 2u) << shop.log();
-    EXPECT_EQ(fs::file_size(shop.root / printFile().path), size);
+    const PAGEFILE made = printFile();
+    shop.end(SIGKILL);
+    fs::resize_file(shop.root / made.path, 0);
+    start();
+    const PAGEFILE made_again = printFile();
+    EXPECT_EQ(fs::file_size(shop.root / made_again.path), made.size);
+    EXPECT_EQ(countOf(shop.log(), "didn't reach the disk"), 1u) << shop.log();
+
+    shop.end(SIGTERM);
+    start();
+    EXPECT_EQ(printFile().path, made_again.path) << shop.log();
     EXPECT_EQ(countOf(shop.log(), "didn't reach the disk"), 1u) << shop.log();
 }
 

@@ -5,6 +5,7 @@
 #include "kxlib/files/allowed.h"
 #include "kxlib/files/files.h"
 #include "kxlib/files/held_path.h"
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/threads/guarded.h"
 #include "kxlib/store/store.h"
@@ -14,6 +15,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <span>
 #include <unistd.h>
@@ -45,6 +47,14 @@ std::string nameOfCopy(const KXJOB& job, const std::vector<PAGEFILE>& files, std
     return name + ending;
 }
 
+// A file or folder. Once the job is done nobody makes the file again after a power cut.
+bool syncToDisk(const std::string& path)
+{
+    const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    return file &&
+           (::fsync(file.get()) == 0 || errno == EINVAL);  // some file systems have nothing to sync for a folder
+}
+
 int deliver(const KXJOB& job, const DESTINATION* destination)
 {
     const std::vector<PAGEFILE> files = printFilesOf(job);
@@ -71,12 +81,14 @@ int deliver(const KXJOB& job, const DESTINATION* destination)
     const HELDPATH held(folder);
     if (held && allowedPath(held.real()).empty()) return -1;
     // The data stream comes last: whoever watches the folder for it finds the other files there.
-    for (std::size_t place = files.size(); place-- > 0;)
-        if (KX_CopyFile(files[place].path, held.path() + "/" + nameOfCopy(job, files, place)) != 0) {
-            KXLOG(LOG_LEVEL_ERROR, "Cannot deliver to folder %s: %s", folder.c_str(), std::strerror(errno));
-            return 1;
-        }
-    return 0;
+    bool delivered = true;
+    for (std::size_t place = files.size(); delivered && place-- > 0;) {
+        const std::string copy = held.path() + "/" + nameOfCopy(job, files, place);
+        delivered = KX_CopyFile(files[place].path, copy) == 0 && syncToDisk(copy);
+    }
+    if (delivered && syncToDisk(held.path() + "/.")) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot deliver to folder %s: %s", folder.c_str(), std::strerror(errno));
+    return 1;
 }
 
 }  // namespace

@@ -17,7 +17,8 @@ bool hasWholePages(const KXJOB& job)
 {
     const auto isWhole = [](const PAGEFILE& file) {
         std::error_code error;
-        return std::filesystem::file_size(file.path, error) >= file.size && !error;
+        const bool is_on_disk = !file.path.empty();  // a description of the rendered page has none
+        return !is_on_disk || (std::filesystem::file_size(file.path, error) >= file.size && !error);
     };
     return std::ranges::all_of(job.output_pages,
                                [&](const RIPJOBPAGE& page) { return std::ranges::all_of(page.files, isWhole); });

@@ -234,6 +234,7 @@ REPLY cancelJobs(REQUEST& request)
     left.ids.insert(left.ids.end(), staying.begin(), staying.end());
     for (const unsigned id : ids)
         if ((scope == CANCEL_DOCUMENT || !staying.contains(id)) && KXJobCancel(id, scope) != 0) left.ids.push_back(id);
+    KXSyncJobs();  // else a power cut would bring them back, and they would be printed
     return data<TYPE_JOBIDLIST>(std::move(left));
 }
 
@@ -261,6 +262,7 @@ REPLY setJobStatus(REQUEST& request)
             job.waits_for.clear();
         });
     }
+    KXSyncJobs();  // a held job stays held after a power cut
     CmdBroadcastJobsChanged(asked->ids);
     return {};
 }
@@ -277,6 +279,7 @@ REPLY moveJobs(REQUEST& request)
         if (!job || !mayDoWithJob(request.login, *job, PERMISSION_WRITE) || !renderAgain(id, request.info->key))
             left.ids.push_back(id);
     }
+    KXSyncJobs();  // after a power cut they don't go to the former printer
     CmdBroadcastJobsChanged(asked->ids);
     return data<TYPE_JOBIDLIST>(std::move(left));
 }
