@@ -103,10 +103,8 @@ struct READER {
             const PDFPAGE& kind = pages[next - 1];
             run.spots = kind.spots;
             if (kind.newer_reader) run.reader = NEWER_READER;
-            if (kind.spots && kind.mixtures) {
-                run.reader = NEWER_READER;  // the older would make plates of all inks that a mixture names
+            if (kind.spots && kind.mixtures)
                 for (const auto& [name, lab] : spots) run.only_plates.push_back(name);
-            }
             const auto isAlike = [&](const PDFPAGE& page) {
                 return page.spots == kind.spots && page.newer_reader == kind.newer_reader &&
                        (!kind.spots || page.mixtures == kind.mixtures);

@@ -147,20 +147,12 @@ constexpr const char* AROUND_EACH_PICTURE = R"(
     false
 } bind def)";
 
-// The older reader announces a plate for each spot colour that a page lists, and films would be made of those that it
-// never uses. Ghostscript adds the used ones itself. The list stands in userdict when the reader takes it, and nothing
-// else can be put in its place: so here userdict answers with an empty one when it is asked for that list.
-constexpr const char* ANNOUNCE_NO_UNUSED_PLATES =
-    "/UserDictionary userdict def /userdict { UserDictionary count 1 gt {"
-    " 1 index /SeparationColorNames eq { pop << /SeparationColorNames [] >> } if } if } def";
-
 // Otherwise what can't be drawn is mentioned only after the last page, and without the page's number.
 constexpr const char* WARN_AT_ONCE =
     "/newpdf_gather_parameters [ /newpdf_gather_parameters load /exec cvx /dup cvx /VerboseWarnings true /put cvx"
     " /dup cvx /VerboseErrors true /put cvx ] cvx def";
 
-// Colours with other names are drawn as the document converts them.
-std::string announcePlates(const std::vector<std::string>& spots)
+std::string namesOf(const std::vector<std::string>& spots)
 {
     std::string names;
     for (const std::string& spot : spots) {
@@ -172,8 +164,29 @@ std::string announcePlates(const std::vector<std::string>& spots)
         }
         names += ") cvn";
     }
-    return "<< /SeparationColorNames [" + names + " ] /SeparationOrder [ /Cyan /Magenta /Yellow /Black" + names +
-           " ] >> setpagedevice";
+    return names;
+}
+
+// Colours with other names are drawn as the document converts them.
+std::string orderOf(const std::vector<std::string>& spots)
+{
+    return "/SeparationOrder [ /Cyan /Magenta /Yellow /Black" + namesOf(spots) + " ]";
+}
+
+std::string announcePlates(const std::vector<std::string>& spots)
+{
+    return "<< /SeparationColorNames [" + namesOf(spots) + " ] " + orderOf(spots) + " >> setpagedevice";
+}
+
+// The older reader announces a plate for each spot colour that a page lists: films would be made of those that it never
+// uses, and mixtures would get plates. The list stands in userdict when the reader takes it into what it asks of the
+// device for the page, and nothing else can be put in its place: so here userdict answers with these when it is asked
+// for that list.
+std::string announceOnly(const std::vector<std::string>& spots)
+{
+    return "/UserDictionary userdict def /userdict { UserDictionary count 1 gt { 1 index /SeparationColorNames eq"
+           " { pop << /SeparationColorNames [" +
+           namesOf(spots) + " ] >> " + (spots.empty() ? "" : orderOf(spots) + " def") + " } if } if } def";
 }
 
 std::string number(double value)
@@ -237,8 +250,8 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
         if (drawing.eps) list.insert(list.end(), {"-c", KEEP_EPS_CORNER, "-f"});
         if (!drawing.only_plates.empty()) list.insert(list.end(), {"-c", announcePlates(drawing.only_plates), "-f"});
-        else if (!drawing.postscript && drawing.reader == OLDER_READER)
-            list.insert(list.end(), {"-c", ANNOUNCE_NO_UNUSED_PLATES, "-f"});
+        if (!drawing.postscript && drawing.reader == OLDER_READER)
+            list.insert(list.end(), {"-c", announceOnly(drawing.only_plates), "-f"});
     } else if (drawing.bits == 16) {
         list.push_back(drawing.rgb ? "-sDEVICE=bitrgb" : "-sDEVICE=bitcmyk");
         list.insert(list.end(), {"-dGrayValues=65536", "-c", ANNOUNCE_PAGES, "-f"});

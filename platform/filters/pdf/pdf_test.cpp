@@ -142,16 +142,20 @@ TEST_F(PdfFilter, drawsMixturesInTheirOwnColourUnlessThePrinterHasAnInkOfThem)
     const auto function = [](const char* domain, const char* range, const char* program) {
         return stream("/FunctionType 4/Domain[" + std::string(domain) + "]/Range[" + range + ']', program);
     };
-    const std::vector<std::string> functions{
+    const std::vector<std::string> objects{
         function("0 1 0 1 0 1", "0 1 0 1 0 1", "{}"),
-        function("0 1 0 1", "0 1 0 1 0 1 0 1", "{exch pop dup 0.2 mul exch dup 0.4 mul exch dup 0.6 mul exch 0 mul}")};
+        function("0 1 0 1", "0 1 0 1 0 1 0 1", "{exch pop dup 0.2 mul exch dup 0.4 mul exch dup 0.6 mul exch 0 mul}"),
+        stream("/Type/XObject/Subtype/Form/BBox[0 0 8 4]/Group<</S/Transparency/CS/DeviceCMYK>>", "6 0 2 4 re f")};
     const std::string drawing = "/Blend gs /L cs 0 0 1 sc 0 0 2 4 re f /M cs 0 1 sc 2 0 2 4 re f";
     const auto page = [](const std::string& spaces, const std::string& content) {
-        return PAGE{"/Resources<</ColorSpace<<" + spaces + ">>/ExtGState<</Blend<</BM/Multiply>>>>>>", content};
+        return PAGE{"/Resources<</ColorSpace<<" + spaces +
+                        ">>/XObject<</Group 5 0 R>>/ExtGState<</Blend<</BM/Multiply>>>>>>",
+                    content};
     };
     const std::string document =
-        pdf({page(lights + mixture, drawing), page(lights + mixture + gold, drawing + " /S cs 1 sc 4 0 2 4 re f")},
-            functions);
+        pdf({page(lights + mixture, drawing),
+             page(lights + mixture + gold, drawing + " /S cs 1 sc 4 0 2 4 re f 0 1 0 0 k /Group Do")},
+            objects);
     const struct {
         const char* what;
         std::vector<CMYKCOLOUR> device_spots;
@@ -174,6 +178,7 @@ TEST_F(PdfFilter, drawsMixturesInTheirOwnColourUnlessThePrinterHasAnInkOfThem)
         }
         EXPECT_EQ(pages[1].at(2, 0), c.mixture);
         EXPECT_EQ(pages[1].at(4, 0).values.back(), 255u);
+        EXPECT_EQ(pages[1].at(6, 0), (PIXEL{{0, 255, 0, 0, 0}})) << "a group takes the colour from outside";
         const CMYKCOLOUR& spot = pages[1].page.colours.at(4);
         EXPECT_EQ(spot.name, "Gold");
         EXPECT_TRUE(spot.flags & COLOUR_LAB);
