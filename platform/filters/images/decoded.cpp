@@ -3,6 +3,7 @@
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/items/packet.h"
 #include "kxlib/log/log.h"
+#include "kxlib/log/step.h"
 
 #include <cerrno>
 #include <cstring>
@@ -46,7 +47,10 @@ std::unique_ptr<DECODEDPICTURES> DECODEDPICTURES::open(const std::string& path, 
     pictures->decoder_ = KXDECODER::start("pictures " + std::to_string(job_type) + ' ' + std::to_string(range.first) +
                                               ' ' + std::to_string(range.last),
                                           file.get(), abort);
-    return pictures->decoder_ ? std::move(pictures) : nullptr;
+    char is_open = 0;  // and the first page is found
+    if (pictures->decoder_ && pictures->decoder_->read(is_open) == 0) return pictures;
+    KXNoteFailureCause(FAILURE_OF_DOCUMENT);  // asked for one page after the other, it would fail for ever
+    return nullptr;
 }
 
 int DECODEDPICTURES::next(PICTURE& picture)

@@ -827,9 +827,12 @@ TEST_F(ImageFilter, goesOnBehindAPictureThatItCannotRead)
     TIFFClose(whole);
     const std::string_view named(reinterpret_cast<const char*>(&place), sizeof place);
     torn.replace(torn.find(named), sizeof place, reinterpret_cast<const char*>(&nowhere), sizeof nowhere);
-    const KXSTEPLOG log(4100);
-    EXPECT_LT(draw(torn, pages), 0);
-    EXPECT_EQ(log.cause(), FAILURE_OF_DOCUMENT) << errorsOfJob(4100);
+    const std::string cut = tiffFile({}).substr(0, 100);  // its directory lies at the end
+    for (const std::string& file : {torn, cut}) {
+        const KXSTEPLOG log(4100);
+        EXPECT_LT(draw(file, pages), 0);
+        EXPECT_EQ(log.cause(), FAILURE_OF_DOCUMENT) << errorsOfJob(4100);
+    }
 }
 
 TEST_F(ImageFilter, drawsAPageThatIsTurnedLaterAtTheOtherResolution)

@@ -85,13 +85,17 @@ int decodePictures(std::istream& words, const std::string& path, OUTPUT& output)
     words >> type >> first >> last;
     const std::unique_ptr<PICTUREFILE> file = open(path, type);
     if (!file) return -1;
-    for (unsigned number = 1; !last || number <= last; ++number) {
+    int result = 0;
+    for (unsigned number = 1; number < first && result == 0; ++number) result = file->skip();
+    if (result < 0) return result;
+    constexpr char is_open = 1;
+    output.write(&is_open, sizeof is_open);
+    output.flush();
+    for (unsigned number = first; result == 0 && (!last || number <= last); ++number) {
         PICTURE picture;
-        const bool wanted = number >= first;
-        const int result = wanted ? file->next(picture) : file->skip();
+        result = file->next(picture);
         if (result < 0) return result;
         if (result > 0) break;
-        if (!wanted) continue;
         describe(picture, output);
         if (sendLines(*file, picture, output) != 0) return -1;
     }

@@ -64,12 +64,13 @@ bool hasMemoryForOneMore()
 
 // The next three: under the kind's lock.
 
-// A document that has been drawn for long on this machine lets one more begin: a few bad ones must not hold up all.
+// A page that has been in work for long on this machine lets one more begin: a few bad or huge ones must not hold up
+// all.
 bool mayBeginOneMore(const JOBKIND& kind, const CLUSTERNODE& node)
 {
     const SLAVESLOTS& table = node.*kind.slots;
     if (table.running < table.limit) return true;
-    if (kind.queue != QUEUE_IMAGE || &node != &local_server || table.running >= table.slots.size()) return false;
+    if (kind.queue == QUEUE_ASSET || &node != &local_server || table.running >= table.slots.size()) return false;
     const auto long_ago = std::chrono::steady_clock::now() - std::chrono::minutes(1);
     const auto slow = std::ranges::count_if(
         table.slots, [long_ago](const JOBSLOT& slot) { return slot.job_id != 0 && slot.begun < long_ago; });

@@ -92,25 +92,27 @@ TEST_F(Scheduler, letsSlowDocumentsHoldUpNobody)
 {
     using std::chrono::minutes;
     KXInitialiseJobScheduler();
-    SLAVESLOTS& table = local_server.image;
-    ASSERT_GE(table.slots.size(), 2u);
-    table.limit = table.running = 1;
-    table.slots[0].job_id = 1000;
-    const auto takesOneMore = [&](minutes age) {
-        table.slots[0].begun = std::chrono::steady_clock::now() - age;
-        KXJobAddToQueue({.name = "job", .id = 1, .status = JOBSTATUS_WAITING, .queue = QUEUE_IMAGE});
-        const bool taken = KXScheduleNextJob(QUEUE_IMAGE) == 1;
-        const auto running = [&] {
-            const std::lock_guard lock(jobschedulerLock(QUEUE_IMAGE));
-            return table.running;
+    for (const auto& [queue, table] : {std::pair<KXQUEUE, SLAVESLOTS&>{QUEUE_IMAGE, local_server.image},
+                                       std::pair<KXQUEUE, SLAVESLOTS&>{QUEUE_RENDER, local_server.render}}) {
+        ASSERT_GE(table.slots.size(), 2u);
+        table.limit = table.running = 1;
+        table.slots[0].job_id = 1000;
+        const auto takesOneMore = [&, queue = queue, &table = table](minutes age) {
+            table.slots[0].begun = std::chrono::steady_clock::now() - age;
+            KXJobAddToQueue({.name = "job", .id = 1, .status = JOBSTATUS_WAITING, .queue = queue});
+            const bool taken = KXScheduleNextJob(queue) == 1;
+            const auto running = [&] {
+                const std::lock_guard lock(jobschedulerLock(queue));
+                return table.running;
+            };
+            for (int i = 0; i < 500 && running() > 1; ++i)  // the job has no pages, and fails
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            KXJobRemove(1);
+            return taken;
         };
-        for (int i = 0; i < 500 && running() > 1; ++i)  // the job has no pages, and fails
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        KXJobRemove(1);
-        return taken;
-    };
-    EXPECT_FALSE(takesOneMore(minutes(0)));
-    EXPECT_TRUE(takesOneMore(minutes(2)));
-    table.slots[0].job_id = 0;
-    table.running = 0;
+        EXPECT_FALSE(takesOneMore(minutes(0))) << queue;
+        EXPECT_TRUE(takesOneMore(minutes(2))) << queue;
+        table.slots[0].job_id = 0;
+        table.running = 0;
+    }
 }
