@@ -109,8 +109,8 @@ public:
     explicit MAILSERVER(std::filesystem::path own) : PEERSERVER(std::move(own))
     {
         constexpr const char* program = R"(
-import asyncore, mailbox, smtpd, socket, sys
-socket.getfqdn = lambda *name: "mail"  # asked for each connection, and slow where no name server answers
+import asyncore, mailbox, os, smtpd, sys
+os.fsync = lambda file: None  # a busy disk would hold up all mails
 box = mailbox.Maildir(sys.argv[2])
 class Server(smtpd.SMTPServer):
     def process_message(self, peer, sender, recipients, data, **options): box.add(data + b"\n")
