@@ -311,12 +311,12 @@ TEST(Strangers, fillNeitherTheDiskNorMailboxes)
                                          {.uid = 1, .name = "anna", .email = "anna@example.com"}});
     shop.change<TYPE_SYSTEMSETTINGS>("System settings",
                                      [&](SYSTEMSETTINGS& settings) { settings.mail_server = post.address; });
-    for (int rounds = 0; rounds < 2; ++rounds) {
+    for (const std::size_t mails : {155, 145}) {
         shop.client("cancel autodetect");
         send(155, 10);
         EXPECT_TRUE(waitUntil([&] { return failed().size() == 155; }));
+        EXPECT_EQ(countOf(post.take(mails), "chief@example.com: "), mails);
     }
-    EXPECT_EQ(countOf(post.take(300), "chief@example.com: "), 300u);
     EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "no mail tells root that") == 10; })) << shop.log();
     std::ofstream(shop.root / "nonsense") << "nonsense";
     shop.submit("Model", "of a user", shop.root / "nonsense");
