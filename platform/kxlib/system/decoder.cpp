@@ -90,6 +90,11 @@ struct IDLE {
         }
         processes.push_back(std::move(process));
     }
+    bool isEmpty()
+    {
+        const std::lock_guard lock(mutex);
+        return processes.empty();
+    }
     void clear()
     {
         std::vector<std::unique_ptr<PROCESS>> all;
@@ -152,6 +157,7 @@ KXDECODER::~KXDECODER()
 
 void KXDECODER::prepare()
 {
+    if (!idle.isEmpty()) return;
     if (auto process = startProcess(KXLimitsOfDocuments(KXGetVariables()->ghostscript_time_limit)))
         idle.add(std::move(process));
 }

@@ -26,7 +26,7 @@ public:
     // `task`: words for images.decode. The file is read from its beginning. Null after logging.
     static std::unique_ptr<KXDECODER> start(const std::string& task, int file, const ABORTFLAG* abort);
     ~KXDECODER();           // ends the process, unless it has finished
-    static void prepare();  // starts a process that waits for the first picture
+    static void prepare();  // so that a process waits for the next picture
 
     // 0: all of them have come. -1: the process has failed, which was logged, or the job was stopped.
     int read(void* to, std::size_t size);
