@@ -485,6 +485,9 @@ TEST_F(ImageFilter, turnsPicturesAsTheirOrientationSays)
 // The process that decodes them has the memory that they claim, as far as its limit goes.
 TEST_F(ImageFilter, takesLittleMemoryForWhatASmallFileClaims)
 {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "a sanitizer's own tables are beyond any limit of memory";
+#endif
     std::string large_tiles =
         tiffFile({.photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 8, .tiles = true, .width = 16, .height = 16});
     for (const unsigned tag : {TIFFTAG_IMAGEWIDTH, TIFFTAG_TILEWIDTH}) changeTag(large_tiles, tag, 65'000);
