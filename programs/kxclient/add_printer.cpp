@@ -52,7 +52,7 @@ WISHES wishesIn(ARGUMENTS arguments)
     return wishes;
 }
 
-struct PLAN {
+struct PLAN {  // what the user wants, and with which driver he gets it
     WISHES wishes;
     CHOSENDRIVER driver;
     std::vector<COLOURWORD> colours;  // the ones to try
@@ -276,8 +276,8 @@ public:
             std::printf("If yours has another width: bin/kxclient settings media '%s' %s\n", name,
                         options_.settingOf(other).c_str());
         if (isMonitored() && options_.papers() > 0)
-            std::printf("It has %zu papers; `bin/kxclient settings media '%s'` lists and chooses them\n",
-                        options_.papers(), name);
+            std::printf("It has %zu %s; `bin/kxclient settings media '%s'` lists and chooses them\n", options_.papers(),
+                        options_.papers() == 1 ? "paper" : "papers", name);
         if (result_.cut_sheet_width > 0 && result_.cut_sheet_height > 0 && !options_.sheetSize().empty())
             std::printf("Its sheet size is %s, %.0f x %.0f mm; `bin/kxclient settings media '%s'` changes it\n",
                         options_.sheetSize().c_str(), InchesToMillimetres(result_.cut_sheet_width),

@@ -309,7 +309,7 @@ TEST_F(HpPrinters, papersThatThePrinterSuppliesAreAwaitedAndSurviveARestart)
     const ADDEDPRINTER printer(server, "drv-hp-z6800-contone",
                                {.colours = "rgb", .resolution = "300", .address = host.address + ":9100"});
     const auto papers = [&] { return server.client("settings media " + printer.name); };
-    EXPECT_THAT(printer.said, HasSubstr("It has 1 papers"));
+    EXPECT_THAT(printer.said, HasSubstr("It has 1 paper;"));
     ASSERT_THAT(papers(), HasSubstr("Canvas"));
 
     host.switchOff();
