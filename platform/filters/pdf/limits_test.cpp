@@ -42,6 +42,19 @@ TEST_F(PdfFilter, endsWhatTakesTooMuch)
     }
 }
 
+// Its comments may promise small pages.
+TEST_F(PdfFilter, takesLittleMemoryForWidePostScript)
+{
+    limitGhostscript(400, 0);
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(
+        draw("%!PS\n%%BoundingBox: 0 0 8 4\n<</PageSize[30000 200]>>setpagedevice 9 9 9 9 rectfill showpage\n", pages),
+        1);
+    ASSERT_EQ(pages.size(), 1u);
+    EXPECT_EQ(pages[0].page.width, 30000u);
+    EXPECT_EQ(pages[0].at(10, 185).values[3], 255u);
+}
+
 // The second page, which isn't asked for, has 200 GB of contents to look through for CMYK colours.
 TEST_F(PdfFilter, drawsWithoutAnInspectionThatTakesTooLong)
 {
