@@ -33,7 +33,38 @@ std::string pdf(const std::string& resources, const std::vector<std::string>& mo
     return pdf + "trailer<</Root 1 0 R/Size " + std::to_string(objects.size() + 1) + ">>\n%%EOF\n";
 }
 
+std::string text(bool checksum_of_drawing, bool checksum_of_font)
+{
+    std::ifstream file("/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf", std::ios::binary);
+    const std::string font{std::istreambuf_iterator<char>(file), {}};
+    return pdf("/Font<</F 5 0 R>>",
+               {packed("", "BT /F 4 Tf (ab) Tj ET", checksum_of_drawing),
+                "<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+Serif/Encoding/WinAnsiEncoding/FirstChar 97/LastChar 98"
+                "/Widths[600 600]/FontDescriptor 6 0 R>>",
+                "<</Type/FontDescriptor/FontName/ABCDEF+Serif/Flags 32/FontBBox[0 0 1000 1000]/FontFile2 7 0 R>>",
+                packed("/Length1 " + std::to_string(font.size()), font, checksum_of_font)});
+}
+
 }  // namespace
+
+// Ghostscript would leave out letters without a word. Some programs write wrong checksums everywhere.
+TEST_F(Inspection, failsWhenAFontIsDamaged)
+{
+    const struct {
+        const char* what;
+        bool checksum_of_drawing, checksum_of_font;
+        int result;
+    } cases[] = {{"a sound font", true, true, 1},
+                 {"a damaged font", true, false, -1},
+                 {"a program without right checksums", false, false, 1}};
+    unsigned number = 4000;
+    for (const auto& c : cases) {
+        const KXLOGJOB log(++number);
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(text(c.checksum_of_drawing, c.checksum_of_font), pages), c.result) << c.what;
+        EXPECT_EQ(errorsOfJob(number).find("are damaged") != std::string::npos, c.result < 0) << c.what;
+    }
+}
 
 // From black over white to black, as offices write it.
 TEST_F(Inspection, joinsTheColoursOfAGradientByStraightLines)
