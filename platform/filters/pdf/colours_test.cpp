@@ -68,7 +68,8 @@ TEST_F(PdfFilter, blendsColoursAsOnAScreen)
          {resources + rgb, text + yellow + "/D gs 0.3 0.4 0.1 rg 4 0 4 4 re f"},
          true},
         {"a group that mixes inks", {resources + cmyk, text + yellow + blended}, false},
-        {"inks without a group", {resources, text + yellow + blended + "0 0 0 0.5 k 0 0 0 0 re f"}, false},
+        {"inks without a group", {resources, text + yellow + blended + "0 0.5 0 0 k 0 0 0 0 re f"}, false},
+        {"black ink without a group", {resources, text + yellow + blended + "0 0 0 1 k 0 0 4 4 re f"}, true},
     };
     for (const unsigned full : {255, 65535}) {
         pagesetup.options3 = full > 255 ? unsigned(OPTION3_16BIT) : 0;
