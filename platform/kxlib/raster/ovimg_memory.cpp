@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr std::size_t for_all_pages = 96U << 20;  // bytes
+constexpr std::size_t for_all_pages = 64U << 20;  // bytes
 
 struct {
     std::mutex mutex;

@@ -71,7 +71,7 @@ bool machineHasMemoryForOneMore()
 // Huge pages take much of it.
 bool serverIsLarge()
 {
-    constexpr long large = 256 << 20;  // bytes
+    constexpr long large = 192 << 20;  // bytes
     long all = 0, resident = 0;        // pages of memory
     std::ifstream("/proc/self/statm") >> all >> resident;
     return resident * ::sysconf(_SC_PAGESIZE) > large;

@@ -347,8 +347,8 @@ private:
     std::vector<BLOCK> makeBlocks() const
     {
         const std::size_t bytes = std::max<std::size_t>(1, lines_ * carried_);
-        // Very wide lines get fewer blocks, which take twice the memory of the usual ones at most.
-        const std::size_t affordable = std::clamp(2 * mostBlocks() * block_bytes / bytes, fewest_blocks, mostBlocks());
+        // Very wide lines get fewer blocks, which together take as much memory as the usual ones.
+        const std::size_t affordable = std::clamp(mostBlocks() * block_bytes / bytes, fewest_blocks, mostBlocks());
         std::vector<BLOCK> blocks(std::min<std::size_t>(affordable, (height_ + lines_ - 1) / lines_));
         for (std::size_t i = 0; i < blocks.size(); ++i) {
             blocks[i].number = i;
