@@ -23,8 +23,8 @@ struct JOBSLOT {
 };
 struct SLAVESLOTS {                   // one job kind of one machine; guarded by that kind's scheduler lock
     unsigned running = 0, limit = 1;  // running <= limit <= slots.size(), but for slow documents
-    std::deque<JOBSLOT>
-        slots;  // 2 x processors; 4 x in the server, whose second half is for those who have nothing in work
+    // 2 x processors. The server has 4 x, and keeps the second half for senders who have nothing in work.
+    std::deque<JOBSLOT> slots;
     // a render node that refused or lost a job isn't asked before
     std::chrono::steady_clock::time_point closed_until{};
 };
