@@ -78,7 +78,7 @@ int DECODEDPICTURES::next(PICTURE& picture)
                .height = head.height,
                .x_resolution = head.x_resolution,
                .y_resolution = head.y_resolution,
-               .black_and_white = head.black_and_white && head.type == SEP_GREY && head.channels == 1,
+               .black_and_white = head.black_and_white && head.type == SEP_GREY && colours == 1,
                .type = SEPTYPE(head.type),
                .colours = std::move(page->colours),
                .icc_profile = page->icc_profile ? *page->icc_profile : std::vector<unsigned char>()};

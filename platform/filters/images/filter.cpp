@@ -129,27 +129,30 @@ int readScaled(READER& reader, SCANLINEBUF& line)
                                    [&](SCANLINEBUF& to, unsigned) { return reader.file->readLine(to); });
 }
 
+// In the picture's own colours.
+int readPicture(READER& reader, SCANLINEBUF& line)
+{
+    if (const int result = readScaled(reader, line)) return result;
+    const bool is_light = reader.picture.type == SEP_RGB || reader.picture.type == SEP_GREY;
+    if (is_light && scanlinebufHaveAlpha(line))
+        line.bits == 16 ? blendWithWhite<std::uint16_t>(line) : blendWithWhite<std::uint8_t>(line);
+    return 0;
+}
+
 int readLine(READER& reader, SCANLINEBUF& line)
 {
-    const PICTURE& picture = reader.picture;
-    if (reader.black_ink) {
-        SCRATCH scratch;
-        SCANLINEBUF grey = picture.format;
-        grey.width = line.width;
-        grey.pixels = scratch.bytes(grey.bytes_per_line());
-        if (const int result = readScaled(reader, grey)) return result;
-        std::memset(line.pixels, 0, 3 * line.bytes_per_plane_line());
-        bufNegative(grey.pixels, line.plane(3), grey.bytes_per_line());
-        return 0;
-    }
-    if (const int result = readScaled(reader, line)) return result;
-    const bool is_light = picture.type == SEP_RGB || picture.type == SEP_GREY;
-    if (is_light && scanlinebufHaveAlpha(picture.format)) {
-        SCANLINEBUF own = picture.format;
-        own.width = line.width;
+    SCANLINEBUF own = reader.picture.format;
+    own.width = line.width;
+    if (!reader.black_ink) {
         own.pixels = line.pixels;
-        own.bits == 16 ? blendWithWhite<std::uint16_t>(own) : blendWithWhite<std::uint8_t>(own);
+        return readPicture(reader, own);
     }
+    SCRATCH scratch;
+    own.pixels = scratch.bytes(own.bytes_per_line());
+    if (const int result = readPicture(reader, own)) return result;
+    std::memset(line.pixels, 0, 3 * line.bytes_per_plane_line());
+    bufNegative(own.pixels, line.plane(3), own.bytes_per_plane_line());
+    if (scanlinebufHaveAlpha(own)) std::memcpy(line.plane(4), own.plane(1), own.bytes_per_plane_line());
     return 0;
 }
 

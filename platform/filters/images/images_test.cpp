@@ -135,7 +135,8 @@ std::string jpegFile(unsigned components, J_COLOR_SPACE space, unsigned density,
 }
 
 // With fewer than 8 bits, all samples are 0.
-std::string pngFile(int type, int bits, int interlace, unsigned samples, const std::vector<png_color>& colours = {})
+std::string pngFile(int type, int bits, int interlace, unsigned samples, const std::vector<png_color>& colours = {},
+                    const std::vector<png_byte>& opacities = {})
 {
     const std::string path = "made." + std::to_string(getpid());
     FILE* const file = std::fopen(path.c_str(), "wb");
@@ -144,6 +145,7 @@ std::string pngFile(int type, int bits, int interlace, unsigned samples, const s
     png_init_io(png, file);
     png_set_IHDR(png, info, 16, 16, bits, type, interlace, PNG_COMPRESSION_TYPE_BASE, PNG_FILTER_TYPE_BASE);
     if (!colours.empty()) png_set_PLTE(png, info, colours.data(), int(colours.size()));
+    if (!opacities.empty()) png_set_tRNS(png, info, opacities.data(), int(opacities.size()), nullptr);
     png_set_pHYs(png, info, 2835, 2835, PNG_RESOLUTION_METER);  // 72 dpi
     png_write_info(png, info);
     std::vector<std::vector<png_byte>> rows(16, std::vector<png_byte>(bits < 8 ? 2 : 0));
@@ -536,6 +538,10 @@ TEST_F(ImageFilter, printsLineArtInBlackInkAlone)
          pngFile(PNG_COLOR_TYPE_PALETTE, 1, PNG_INTERLACE_NONE, 1, {white, black}),
          {{0, 0, 0, 0}},
          {{255}}},
+        {"on clear ground",
+         pngFile(PNG_COLOR_TYPE_PALETTE, 1, PNG_INTERLACE_NONE, 1, {black, white}, {255, 0}),
+         {{0, 0, 0, 255, 255}},
+         {{0, 255}}},
         {"in red",
          pngFile(PNG_COLOR_TYPE_PALETTE, 1, PNG_INTERLACE_NONE, 1, {red, white}),
          {{255, 0, 0}},

@@ -103,7 +103,7 @@ private:
     // In one bit, also by a table of colours.
     bool isBlackAndWhite() const
     {
-        if (png_get_bit_depth(png_, info_) != 1 || png_get_valid(png_, info_, PNG_INFO_tRNS)) return false;
+        if (png_get_bit_depth(png_, info_) != 1) return false;
         png_colorp colours = nullptr;
         int count = 0;
         png_get_PLTE(png_, info_, &colours, &count);
