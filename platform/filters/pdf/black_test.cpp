@@ -63,6 +63,23 @@ TEST_F(PdfFilter, printsBlackWithBlackInkAndLeavesPaperWhite)
     }
 }
 
+// As the same picture is in a TIFF or PNG file.
+TEST_F(PdfFilter, printsLineArtInBlackInkAlone)
+{
+    const std::string table = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 1/ColorSpace[/Indexed/DeviceRGB 1";
+    const auto colourOf = [&](const std::string& colours) {
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(pdf({{"/Resources<</XObject<</P 3 0 R>>>>", "8 0 0 4 0 0 cm /P Do"}},
+                           {stream(table + colours + ']', std::string(1, '\0'))}),
+                       pages),
+                  1);
+        return pages.at(0).at(1, 1);
+    };
+    EXPECT_EQ(colourOf("<000000FFFFFF>"), (PIXEL{{0, 0, 0, 255}}));
+    EXPECT_EQ(colourOf("<FFFFFF000000>"), (PIXEL{{0, 0, 0, 0}}));
+    EXPECT_GT(colourOf("<800000FFFFFF>").values[1], 99u) << "red is a colour";
+}
+
 // Text is sharp with one ink. An area is as deep as the pictures beside it, but paper doesn't take all inks at once;
 // only where the page becomes light in the end, they are the darkest black.
 TEST_F(PdfFilter, printsBlackOfOtherColourSpaces)

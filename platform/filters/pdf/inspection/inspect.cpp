@@ -23,6 +23,7 @@
 #include "inks.h"
 #include "jpeg2000.h"
 #include "layers.h"
+#include "line_art.h"
 #include "missing_parts.h"
 #include "overprint.h"
 #include "repeated_gradients.h"
@@ -114,12 +115,13 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
     EMPTYDRAWINGS empty_drawings;
     EVENGRADIENTS even_gradients;
     REPEATEDGRADIENTS repeated_gradients(pdf);
+    LINEART line_art;
     CMYKPROFILES profiles;
     GROUPS groups(pdf, rgb_profile);
     std::vector<FINDER*> finders{&inks,   &missing_parts, &fonts,          &soft_letters,   &fields,
                                  &layers, &codestreams,   &empty_drawings, &even_gradients, &repeated_gradients};
     if (in_light) finders.push_back(&overprint);
-    else finders.insert(finders.end(), {&profiles, &groups});
+    else finders.insert(finders.end(), {&line_art, &profiles, &groups});
 
     WALK walk(finders);
     for (const QPDFPageObjectHelper& page : pages.getAllPages()) {
