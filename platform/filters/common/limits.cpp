@@ -3,6 +3,7 @@
 #include "kxlib/system/decoder.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <poll.h>
 #include <sys/resource.h>
@@ -57,6 +58,8 @@ void keepToLimits()
     restartTimeLimit();
     limitMemory();
 }
+
+bool isFull(int error) { return error == ENOSPC || error == EDQUOT; }
 
 void restartTimeLimit()
 {
