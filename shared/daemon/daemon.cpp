@@ -163,10 +163,11 @@ void runMainLoop(const DAEMON& daemon)
     while (!server_shutting_down) {
         while (::waitpid(0, nullptr, WNOHANG) > 0) {}  // those that KXCHILD started are in groups of their own
         const CLOCK::time_point now = CLOCK::now();
-        const std::int64_t keep = std::max<std::int64_t>(3600, daemon.log_keep_time());
-        if (std::chrono::floor<std::chrono::seconds>(now - last_trim).count() > keep) {
+        const std::int64_t keep = daemon.log_keep_time();
+        const auto since_trim = std::chrono::floor<std::chrono::seconds>(now - last_trim);
+        if (since_trim >= std::chrono::hours(1) && since_trim.count() > keep) {
             KXLOG(LOG_LEVEL_SERVER, "Trimming log file");
-            LogErrorTrimLogfile(daemon.log_keep_time());
+            LogErrorTrimLogfile(keep);
             last_trim = now;
         }
         if (now - last_flush >= std::chrono::minutes(2)) {

@@ -306,6 +306,14 @@ TEST_F(Jobs, progressIsShownAndUpdatesKeepTheirPlace)
     EXPECT_EQ(next->name, "new");
     EXPECT_EQ(next->comment, "seen");
     EXPECT_EQ(next->percent, 50u);
+
+    KXJOB imaged = jobIn(QUEUE_IMAGE, 4, JOBSTATUS_ACTIVE);
+    imaged.percent = 100;
+    KXJobAddToQueue(imaged);
+    KXJobPushNextQueue(4);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(4)->percent, 0u) << "of the next step";
+    restart();
+    EXPECT_EQ(KXJobFindByJobIDReadonly(4)->percent, 0u);
 }
 
 TEST_F(Jobs, cancelledOnesEndAsSoonAsNobodyWorksOnThem)
@@ -598,6 +606,24 @@ TEST_F(Jobs, documentsThatNobodyHasPrintedOutliveTheirQueue)
              KXJobPushNextQueue(id), KXJobsChange({{id, QUEUE_DONE}});
          },
          false},
+        {"spool/printed_but_for_a_cancelled_page_5.pdf",
+         [](unsigned id) {
+             KXJobPushNextQueue(id);
+             KXJobAddToQueue(withFile(jobIn(QUEUE_RENDER, 50), receivedFile(*KXJobFindByJobIDReadonly(id)).path, 7));
+             KXJobsChange({{id, QUEUE_DONE}});
+             KXJobRemove(50);
+         },
+         false},
+        {"spool/with_pages_behind_a_cancelled_one_6.pdf",
+         [](unsigned id) {
+             KXJobPushNextQueue(id);
+             KXJobsChange({{id, QUEUE_IMAGE, [](KXJOB& job) {
+                                job.document_page = 2;
+                                job.document_name = "book";
+                            }}});
+             KXJobCancel(id);
+         },
+         true},
     };
     unsigned id = 0;
     for (const auto& c : cases) {
@@ -650,6 +676,7 @@ TEST_F(Jobs, pagesGiveWayOnALowDisk)
         job.document = id;
         job.document_page = 1;
         job.size = 1 << 20;
+        job.waits_for = "the printer";
         job.output_pages = {{.type = PAGE_PRINT,
                              .files = {{.path = file("raster/" + std::to_string(id), std::string(job.size, 'x'))}}}};
         KXJobAddToQueue(job);
@@ -672,8 +699,25 @@ TEST_F(Jobs, pagesGiveWayOnALowDisk)
         if (job->id < next.id) gave_way.push_back(job->id);
     EXPECT_EQ(gave_way, (std::vector{1u, 5u, 6u})) << "the held one, and then the last ones";
     EXPECT_EQ(KXJobFindByJobIDReadonly(1)->status, JOBSTATUS_HELD);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(5)->waits_for, "") << "it has nothing to do with a printer for now";
     std::ofstream(disk.otherData(), std::ios::app) << std::string(1 << 20, 'x');
     EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(last)) << "all others are before it";
+}
+
+TEST_F(Jobs, waitWhileADiskRefusesAllWrites)
+{
+    const KXJOB page = jobIn(QUEUE_IMAGE, 1);
+    KXJobAddToQueue(page);
+    fs::create_directory("raster");
+    // What a failing disk does to its file system. Much is free there, and no flag says that nobody can use it.
+    if (std::system("truncate -s 40M disk && /sbin/mkfs.ext4 -q disk && mount -o loop disk raster") != 0)
+        GTEST_SKIP() << "no file system can be mounted here";
+    EXPECT_EQ(std::system("mount -o remount,abort raster"), 0);
+    for (int tries = 0; tries < 5; ++tries) EXPECT_TRUE(KXPAGEWRITER(page).mayTryAgain(page));
+    EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(page));
+    EXPECT_EQ(KXWhyNotWritable("raster"), "Cannot write to raster: Read-only file system");
+    ::umount2("raster", MNT_DETACH);
+    EXPECT_TRUE(KXRoomForSteps(QUEUE_IMAGE)(page)) << "it goes on at once";
 }
 
 TEST_F(Jobs, aFailedWriteTellsWhetherTheDiskWasFull)
