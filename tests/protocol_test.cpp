@@ -125,6 +125,7 @@ std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
         {KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>({{job + 1}})}, TYPE_JOBIDLIST},
         {KXLP_RUN_ITEM, {about(printer)}},
         {KXLP_GET_PRINTER_STATUS, {about(printer)}},
+        {KXLP_GET_PRINTER_STATUS, {about(printer, 1)}, TYPE_INTVALUE},
         {KXLP_RUN_PRINTER_FUNCTION, {about(printer)}},
         {KXLP_RUN_NOZZLE_CHECK, {about(printer, 1)}},
         {KXLP_PRINT_CALCHECK_CHART,

@@ -26,12 +26,4 @@ void placePrintModes(OPTIONEDITOR& editor, const USERGUI& options, unsigned pape
     else if (KXUserGuiFindGadget(id, &options)) editor.place({.id = id});
 }
 
-void noteWhosePapers(USERGUI& options, unsigned paper_id, const PAPERLIST& papers)
-{
-    USERGUIGADGET* const paper = KXUserGuiFindGadget(paper_id, &options);
-    if (!paper) return;
-    paper->flags &= ~GADGET_OTHERS_PAPERS;
-    if (papers.isOthers()) paper->flags |= GADGET_OTHERS_PAPERS;
-}
-
 }  // namespace hp

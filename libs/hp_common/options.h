@@ -2,7 +2,6 @@
 // The options that follow from what a kit says of a printer.
 
 #include "kxlib/usergui/options.h"
-#include "libs/hp_common/paper_list.h"
 
 #include <functional>
 
@@ -34,8 +33,5 @@ void place(OPTIONEDITOR& editor, const OPTION& option);
 // Places the option for the print modes of the chosen paper. If that is gone, its print mode stays as it was.
 void placePrintModes(OPTIONEDITOR& editor, const USERGUI& options, unsigned paper_id, unsigned id,
                      const std::function<CHOICES(const std::string& paper)>& modes_of);
-
-// Notes whether the papers are only those of other printers, until this one has listed its own.
-void noteWhosePapers(USERGUI& options, unsigned paper_id, const PAPERLIST& papers);
 
 }  // namespace hp

@@ -169,7 +169,7 @@ std::string addressOfPrinterFor(const PAGESETUP& pagesetup)
 
 std::string addressOfPrinterForMedia(int media_id, USERGUI& options)
 {
-    constexpr unsigned noted_address = 8191;  // below the options that follow from papers
+    constexpr unsigned noted_address = 8191;  // the ids of options that papers bring begin behind it
     const KXKEY_ELEMENT media = KXDBFindKeyFromId(media_id);
     if (!media.isSet()) return {};
     const auto addresses = addressesOfPrintersWith([&](KXKEYTO<TYPE_MEDIASETUP> key) { return key == media; });

@@ -101,6 +101,16 @@ void STATUSMONITOR::askNow(const std::string& address)
         if (monitor->address_ == address) ::eventfd_write(monitor->wake_.get(), 1);
 }
 
+std::optional<FIRSTVISIT> STATUSMONITOR::hurry(int printer_id)
+{
+    const std::lock_guard lock(monitors().mutex);
+    const auto monitor = std::ranges::find(monitors().all, printer_id, &STATUSMONITOR::printer_id_);
+    if (monitor == monitors().all.end()) return std::nullopt;
+    const FIRSTVISIT visit = (*monitor)->first_visit_;
+    if ((*monitor)->pauses_ && visit.state != FIRSTVISIT::COMPLETE) ::eventfd_write((*monitor)->wake_.get(), 1);
+    return visit;
+}
+
 void STATUSMONITOR::run(const ABORTFLAG& stop)
 {
     while (!stop) {
@@ -108,7 +118,10 @@ void STATUSMONITOR::run(const ABORTFLAG& stop)
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(next_poll_ - std::chrono::steady_clock::now());
         pollfd woken{wake_.get(), POLLIN, 0};
         eventfd_t times;
-        if (KXPoll({&woken, 1}, std::max(left, 0ms), &stop) > 0) ::eventfd_read(wake_.get(), &times);
+        pauses_ = true;
+        const bool is_woken = KXPoll({&woken, 1}, std::max(left, 0ms), &stop) > 0;
+        pauses_ = false;
+        if (is_woken) ::eventfd_read(wake_.get(), &times);
     }
 }
 
@@ -163,6 +176,7 @@ void STATUSMONITOR::noteAnswer()
     if (std::exchange(silence_, ANSWERS) != ANSWERS)
         KXLOG(LOG_LEVEL_SERVER, "The printer %s answers again", printerName().c_str());
     unanswered_ = 0;
+    if (first_visit_.state == FIRSTVISIT::IN_VAIN && !upkeep_failed_) noteVisit(FIRSTVISIT::GOES_ON);
     if (status_ != PRINTERSTATUS{.printer_id = printer_id_}) passOn(status_);
 }
 
@@ -187,6 +201,7 @@ void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
     const std::shared_ptr<PRINTERPOLLER> poller = poller_;  // polls may replace it
     const std::string printer = identity_;
     poller->poll_meanwhile = [&] {
+        if (!upkeep_failed_) noteVisit(FIRSTVISIT::GOES_ON);  // another try repeats the same steps
         if (std::chrono::steady_clock::now() >= next_poll_) poll(stop);
         return !stop && unanswered_ < unanswered_polls_of_a_silent_printer && identity_ == printer;
     };
@@ -202,7 +217,10 @@ void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
         result = guarded(UPKEEP::FAILED, [&] { return poller->upkeep(stop); });
     }
     const bool was_cut_off = stop || unanswered_ > 0 || identity_ != printer;
-    if (was_cut_off || result == UPKEEP::NOTHING_DUE) return;
+    if (was_cut_off) return;
+    if (result != UPKEEP::FAILED) noteVisit(FIRSTVISIT::COMPLETE);
+    else if (!upkeep_failed_) noteVisit(FIRSTVISIT::IN_VAIN);
+    if (result == UPKEEP::NOTHING_DUE) return;
     const bool failed_before = std::exchange(upkeep_failed_, result == UPKEEP::FAILED);
     if (!upkeep_failed_) writeNews(messages, told_by_upkeep_);
     if (upkeep_failed_ && !failed_before)
@@ -211,6 +229,12 @@ void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
     if (failed_before && !upkeep_failed_)
         KXLOG(LOG_LEVEL_SERVER, "The papers and calibration data of the printer %s have been fetched",
               printerName().c_str());
+}
+
+void STATUSMONITOR::noteVisit(FIRSTVISIT::STATE state)
+{
+    const std::lock_guard lock(monitors().mutex);
+    if (first_visit_.state != FIRSTVISIT::COMPLETE) first_visit_ = {state, std::chrono::steady_clock::now()};
 }
 
 void STATUSMONITOR::passOn(PRINTERSTATUS status) const

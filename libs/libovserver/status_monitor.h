@@ -64,6 +64,16 @@ public:
 };
 using POLLERMAKER = std::function<std::unique_ptr<PRINTERPOLLER>(const std::string& address)>;
 
+// How far a monitor has got with its printer, which is asked for its status first and then for papers and the like.
+struct FIRSTVISIT {
+    enum STATE {
+        IN_VAIN,  // so far: the printer hasn't answered, or the papers can't be fetched
+        GOES_ON,
+        COMPLETE
+    } state = IN_VAIN;
+    std::chrono::steady_clock::time_point since;  // that state, or the last step on the way
+};
+
 class STATUSMONITOR {
 public:
     // The result is null, without a message, for a printer that isn't on the network.
@@ -79,6 +89,10 @@ public:
     // The monitors of the printer at that address ask it at once, and then fetch what is due.
     static void askNow(const std::string& address);
 
+    // For whoever waits for a new printer. While the visit isn't complete, each call ends the pause between two polls.
+    // There is no result for a printer without a monitor.
+    static std::optional<FIRSTVISIT> hurry(int printer_id);
+
 private:
     using MESSAGES = std::vector<LOGMESSAGE>;
     using WRITTEN = std::map<std::string, unsigned>;  // texts, and how many times in a row they haven't come since
@@ -91,6 +105,7 @@ private:
     void noteAnswer();
     void noteSilence(std::int64_t since, const MESSAGES& messages, const ABORTFLAG& stop);
     void keepUp(const ABORTFLAG& stop);
+    void noteVisit(FIRSTVISIT::STATE state);
     void passOn(PRINTERSTATUS status) const;
     std::string printerName() const;
     void writeNews(const MESSAGES& messages, WRITTEN& written) const;
@@ -110,8 +125,11 @@ private:
     bool upkeep_failed_ = false;
     WRITTEN told_by_polls_, told_by_upkeep_;
 
-    std::string address_;  // that it asks; guarded by the lock of the list of monitors
+    // These are guarded by the lock of the list of monitors.
+    std::string address_;  // that it asks
+    FIRSTVISIT first_visit_{.since = std::chrono::steady_clock::now()};
     const UniqueFd wake_;  // an event that ends the pause between two polls
+    std::atomic<bool> pauses_ = false;
 
     std::atomic<bool> found_ = false;
     std::atomic<int> job_id_ = 0;

@@ -96,6 +96,26 @@ TEST_F(StatusMonitor, asksAtOnceWhenItIsWoken)
     EXPECT_TRUE(polled.wait(10s));
 }
 
+TEST_F(StatusMonitor, asksANewPrinterWithoutPausesWhileSomebodyWaitsForItsPapers)
+{
+    std::atomic<int> polls = 0, tries = 0;
+    const int id = storeNetworkPrinter("192.0.2.1");
+    EXPECT_FALSE(STATUSMONITOR::hurry(id));
+    const auto monitor = start(
+        id,
+        [&](PRINTERSTATUS&, const ABORTFLAG&) { return ++polls < 3 ? POLLRESULT::UNREACHABLE : POLLRESULT::ANSWERED; },
+        [&] { return ++tries < 3 ? UPKEEP::FAILED : UPKEEP::DONE; });
+    for (int wait = 0; wait < 1000 && STATUSMONITOR::hurry(id)->state != FIRSTVISIT::COMPLETE; ++wait)
+        std::this_thread::sleep_for(10ms);
+    ASSERT_EQ(STATUSMONITOR::hurry(id)->state, FIRSTVISIT::COMPLETE);
+    const int last = polls + 1;  // the pause may have been ended once more
+    for (int calls = 0; calls < 10; ++calls) {
+        STATUSMONITOR::hurry(id);
+        std::this_thread::sleep_for(10ms);
+    }
+    EXPECT_LE(polls, last);
+}
+
 TEST_F(StatusMonitor, outlivesAFailedPollAndStopsWhileThePrinterIsSilent)
 {
     const SHORTPAUSES pauses(1);

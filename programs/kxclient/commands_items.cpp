@@ -220,7 +220,7 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
         return itemOfJson(server, info.storage_class, fields);
     };
     const auto change = [&] { changeStored(server, info.id, assignAll); };
-    if (info.storage_class == TYPE_MEDIASETUP) changeMedia(server, info.id, change);
+    if (info.storage_class == TYPE_MEDIASETUP) changeMedia(server, info, change);
     else change();
     const INPUTSTATE inputs = inputsOf(server, info);
     for (std::size_t i = 0; i < after.size(); ++i)
@@ -237,18 +237,20 @@ template <class Item> void forgetInputs(Item& copy)
 }
 
 // The copy gets plug-in settings of its own, so that changing them leaves the original alone, and no lists of earlier
-// polls.
+// polls. They are copied as the plug-in offers them, since a driver notes there whose papers these are.
 int copyItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments[1]);
     const std::string& name = arguments[2];
     checkNameIsFree(server, info.storage_class, name);
+    const std::optional<DBASEFILEINFO> own = settingsItem(server, info);
     const auto key_in_copy = [&](unsigned storage_class, KXKEY_ELEMENT key) {
         if (storage_class == TYPE_POLLEDJOB || storage_class == TYPE_POLLCACHEENTRY || storage_class == TYPE_BOOK)
             return keyText({});
         if (storage_class != TYPE_USERGUI) return keyText(key);
-        return keyText(
-            storeNew(server, name, PACKETITEM::make<TYPE_USERGUI>(itemOf(server, KXKEYTO<TYPE_USERGUI>(key)))).key);
+        std::optional<USERGUI> settings = own && own->key == key ? offeredSettings(server, info) : std::nullopt;
+        if (!settings) settings = itemOf(server, KXKEYTO<TYPE_USERGUI>(key));
+        return keyText(storeNew(server, name, PACKETITEM::make<TYPE_USERGUI>(std::move(*settings))).key);
     };
     PACKETITEM copy = itemOfJson(server, info.storage_class, toJson(contentOf(server, info), {.name_of = key_in_copy}));
     if (auto* const pagesetup = copy.get<TYPE_PAGESETUP>()) forgetInputs(*pagesetup);

@@ -203,14 +203,17 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 int setStatus(SERVERCONNECTION& server, const ARGUMENTS& arguments, JOBSTATUS status)
 {
     const JOBIDLIST jobs = jobsNamed(server, arguments);
+    std::vector<unsigned> ended_before, worked_on;
+    for (const unsigned id : jobs.ids)  // a job that is released may end before the answer is here
+        if (const std::optional<KXJOB> job = getJob(server, id); job && ended(*job)) ended_before.push_back(id);
     server.ask(KXLP_SET_JOB_STATUS,
                {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({static_cast<int>(status)})});
-    std::vector<unsigned> ended_before, worked_on;
-    for (const unsigned id : jobs.ids) {
-        const std::optional<KXJOB> job = getJob(server, id);
-        if (job && ended(*job)) ended_before.push_back(id);
-        else if (job && status == JOBSTATUS_HELD && job->status != JOBSTATUS_HELD) worked_on.push_back(id);
-    }
+    if (status == JOBSTATUS_HELD)
+        for (const unsigned id : jobs.ids) {
+            const std::optional<KXJOB> job = getJob(server, id);
+            const bool is_left = job && job->status != JOBSTATUS_HELD;
+            if (is_left && std::ranges::count(ended_before, id) == 0) worked_on.push_back(id);
+        }
     const char* const done = status == JOBSTATUS_HELD ? "held" : "released";
     return tellOfOthers(ended_before, done, "has ended; print its file once more") |
            tellOfOthers(worked_on, done, "was being worked on");

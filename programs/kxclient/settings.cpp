@@ -286,18 +286,21 @@ void renewSettings(SERVERCONNECTION& server, const DBASEFILEINFO& item)
                {PACKETITEM::make<TYPE_DBREQUEST>(request), PACKETITEM::make<TYPE_USERGUI>(std::move(settings))});
 }
 
-void changeMedia(SERVERCONNECTION& server, int id, const std::function<void()>& change)
+std::optional<USERGUI> offeredSettings(SERVERCONNECTION& server, const DBASEFILEINFO& item)
 {
-    const auto options = [&]() -> std::optional<USERGUI> {
-        try {
-            return server.askFor<TYPE_USERGUI>(KXLP_GET_DRIVER_CUSTOM_DATA, one<TYPE_DBREQUEST>({.id = id}));
-        } catch (const SERVERERROR& error) {
-            if (!error.code) throw;
-            return std::nullopt;  // the driver has none, or misses a file
-        }
-    };
-    const std::optional<USERGUI> before = options();
+    try {
+        return server.askFor<TYPE_USERGUI>(settingsCommandsOf(item.storage_class).get,
+                                           one<TYPE_DBREQUEST>({.id = item.id}));
+    } catch (const SERVERERROR& error) {
+        if (!error.code) throw;
+        return std::nullopt;
+    }
+}
+
+void changeMedia(SERVERCONNECTION& server, const DBASEFILEINFO& media, const std::function<void()>& change)
+{
+    const std::optional<USERGUI> before = offeredSettings(server, media);
     change();
-    const std::optional<USERGUI> after = options();
+    const std::optional<USERGUI> after = offeredSettings(server, media);
     if (before && after) tellOf(changedSettings(*before, *after));
 }

@@ -27,7 +27,10 @@ std::optional<DBASEFILEINFO> settingsItem(SERVERCONNECTION& server, const DBASEF
 // Hands the stored settings to the plug-in once more, which brings the item in line with them.
 void renewSettings(SERVERCONNECTION& server, const DBASEFILEINFO& item);
 
+// The settings of an item's plug-in as it offers them now. Nothing comes back if it has none, or misses a file.
+std::optional<USERGUI> offeredSettings(SERVERCONNECTION& server, const DBASEFILEINFO& item);
+
 // Runs a change of a media set-up, and tells which of its driver's options have changed with it.
-void changeMedia(SERVERCONNECTION& server, int id, const std::function<void()>& change);
+void changeMedia(SERVERCONNECTION& server, const DBASEFILEINFO& media, const std::function<void()>& change);
 
 int settings(SERVERCONNECTION& server, ARGUMENTS arguments);  // the command

@@ -74,6 +74,7 @@ int IVECMedialib::updateUSERGUI(USERGUI& options, int& position, const std::stri
     if (supportedMedia().empty()) return -1;
 
     updatePapertypeUSERGUI(options, editor);
+    noteWhosePapers(KXUserGuiFindGadget(paper_type.id, &options), own_number.empty() && !printer_address.empty());
     if (!*currentMedia) return 0;  // it was chosen for another model
     const int behind_paper_type = position;
     updatePrintqualityUSERGUI(options, editor);

@@ -60,6 +60,13 @@ void refillPapers(USERGUIGADGET& option, const std::vector<LISTEDPAPER>& listed)
     for (const LISTEDPAPER& each : listed) option.choices.push_back(each.name);
 }
 
+void noteWhosePapers(USERGUIGADGET* option, bool of_others)
+{
+    if (!option) return;
+    option->flags &= ~GADGET_OTHERS_PAPERS;
+    if (of_others) option->flags |= GADGET_OTHERS_PAPERS;
+}
+
 std::optional<std::string> findPaper(const USERGUIGADGET* option, const std::vector<LISTEDPAPER>& listed)
 {
     if (chosenPaper(option).name.empty()) return "";

@@ -24,6 +24,9 @@ const LISTEDPAPER* findListed(const LISTEDPAPER& paper, const std::vector<LISTED
 // nothing is chosen. A new option begins with the first paper, which counts as chosen once it has been stored.
 void refillPapers(USERGUIGADGET& option, const std::vector<LISTEDPAPER>& listed);
 
+// Notes whether these are only the papers of other printers (GADGET_OTHERS_PAPERS). The option may be missing.
+void noteWhosePapers(USERGUIGADGET* option, bool of_others);
+
 // Also a paper that is gone; both texts are empty where none was ever chosen. Options of earlier versions have no ids.
 LISTEDPAPER chosenPaper(const USERGUIGADGET* option);
 

@@ -76,6 +76,12 @@ template <class Setting> struct OPTIONOF {
         o.decoding.outside = value;
         return o;
     }
+    constexpr OPTIONOF unstored(int value) const
+    {
+        auto o = *this;
+        o.decoding.missing = value;
+        return o;
+    }
     constexpr OPTIONOF within(double low, double high) const
     {
         auto o = *this;

@@ -20,10 +20,14 @@
 
 namespace {
 
+// Whoever has just added the printer asks with the value 1, and also hears whether it is about to tell more.
 REPLY printerStatus(REQUEST& request)
 {
-    std::optional<PRINTERSTATUS> status = getPrinterStatus(request.db.id);
-    return status ? data<TYPE_PRINTERSTATUS>(std::move(*status)) : REPLY{KXLP_REPLY_DATA};
+    REPLY reply{KXLP_REPLY_DATA};
+    if (request.db.value) reply.items.push_back(PACKETITEM::make<TYPE_INTVALUE>({isAboutToTellMore(request.db.id)}));
+    if (std::optional<PRINTERSTATUS> status = getPrinterStatus(request.db.id))
+        reply.items.push_back(PACKETITEM::make<TYPE_PRINTERSTATUS>(std::move(*status)));
+    return reply;
 }
 
 template <class Add> REPLY addMaintenance(REQUEST& request, Add add)

@@ -8,6 +8,7 @@
 #include "kxlib/threads/pool.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/guarded.h"
+#include "libs/libovserver/status_monitor.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "shared/render/job/process.h"
@@ -184,6 +185,24 @@ std::optional<PRINTERSTATUS> getPrinterStatus(int printer_id)
             return status;
         }
     return std::nullopt;
+}
+
+bool isAboutToTellMore(int printer_id)
+{
+    constexpr auto time_to_answer = std::chrono::seconds(20), time_for_next_paper = std::chrono::seconds(90);
+    {
+        const std::lock_guard lock(updates.mutex);
+        if (updates.running) return true;  // its monitor may be about to begin
+    }
+    std::optional<FIRSTVISIT> visit;
+    {
+        const std::shared_lock lock(outputinfo.lock);
+        for (const auto& monitor : outputinfo.monitors)
+            if (has(monitor->printer_ids, printer_id)) visit = STATUSMONITOR::hurry(monitor->printer_ids.front());
+    }
+    if (!visit || visit->state == FIRSTVISIT::COMPLETE) return false;
+    return std::chrono::steady_clock::now() - visit->since <
+           (visit->state == FIRSTVISIT::GOES_ON ? time_for_next_paper : time_to_answer);
 }
 
 void KXUpdateStatusMonitors()

@@ -29,6 +29,9 @@ struct OUTPUTMONITOR {
 
 std::shared_ptr<OUTPUTMONITOR> findStatusMonitor(int printer_id);  // or null
 std::optional<PRINTERSTATUS> getPrinterStatus(int printer_id);     // the last that it told
+// Whether a printer that was just added can be expected to tell more soon: its status, papers and the like. It is asked
+// again without the usual pause as long as somebody wants to know this.
+bool isAboutToTellMore(int printer_id);
 
 // Gives each stored printer the monitor that it asks for and takes those away that none asks for any more.
 // Returns at once; one task does the work.

@@ -117,7 +117,7 @@ int updateOptions(int media_id, USERGUI& options, int)
         return -1;
     }
     hplfp::updateUSERGUI(*printer, options, 1);
-    hp::noteWhosePapers(options, hplfp::PAPER_TYPE, hplfp::papersOf(model, address));
+    noteWhosePapers(KXUserGuiFindGadget(hplfp::PAPER_TYPE, &options), hplfp::papersOf(model, address).isOthers());
     return 0;
 }
 

@@ -20,14 +20,6 @@ constexpr PRINTERNAME printers[] = {
 };
 constexpr auto& inkTypes = texts<"CMYK", "CMYK + White", "CMYK + Clear">;
 
-// A new printer begins with A4. Media set-ups without options know no sheet.
-constexpr DRIVEROPTION sheetSize()
-{
-    DRIVEROPTION option = choice(8, "Sheet size", namesIn<paperSizes>, A4_SIZE, SHEET_SIZE, UGD_SHEET_SIZE);
-    option.decoding.missing = option.decoding.outside = NO_SIZE;
-    return option;
-}
-
 // clang-format off
 constexpr DRIVEROPTION table[] = {
     choice(1, "Printer model", texts<"OKI C931/Pro9431/ES9431", "OKI C941/Pro9541/ES9541", "OKI C942/Pro9542/ES9542">, C931, MODEL, UGD_MORE),
@@ -37,7 +29,8 @@ constexpr DRIVEROPTION table[] = {
     choice(5, "Print Quality", namesIn<qualities>, 0, PRINT_QUALITY, UGD_PRINT_MODE),
     choice(6, "Stacking", texts<"Face Down", "Face Up">, 0, FACE_UP, UGD_MORE),
     choice(7, "Duplexing Mode", texts<"Long edge binding", "Short edge binding">, 0, SHORT_EDGE_BINDING, UGD_MORE),
-    sheetSize(),
+    // A new printer begins with A4. Media set-ups without options know no sheet.
+    choice(8, "Sheet size", namesIn<paperSizes>, A4_SIZE, SHEET_SIZE, UGD_SHEET_SIZE).unstored(NO_SIZE).otherwise(NO_SIZE),
     choice(11, "Units for user defined page sizes", texts<"mm", "inches", "cm">, 0, CUSTOM_UNITS, UGD_UNITS),
     decimal(9, "Sheet width for user defined page sizes", 0, 0, 0, CUSTOM_WIDTH, UGD_SHEET_WIDTH),
     decimal(10, "Sheet height for user defined page sizes", 0, 0, 0, CUSTOM_HEIGHT, UGD_SHEET_HEIGHT),

@@ -45,27 +45,25 @@ OUTPUTDRIVERINFO describe()
 
 int imagingModel() { return 1; }
 
+int updateOptions(int media_id, USERGUI& options, int colourspace)
+{
+    return refreshOptions(options, SERVER_COLOURSPACE(colourspace), addressOfPrinterForMedia(media_id, options));
+}
+
 std::optional<USERGUI> getOptions(int media_id)
 {
     const auto colourspace = colourspaceOfMedia(media_id, CS_RGB);
     if (!colourspace) return std::nullopt;
     USERGUI options =
         storedOrDefaultOptions(media_id, displayName() + " options", model.options_version, model.options);
-    if (refreshOptions(options, *colourspace, addressOfPrinterForMedia(media_id, options)) != 0) return std::nullopt;
-    return options;
+    return updateOptions(media_id, options, *colourspace) == 0 ? std::optional(options) : std::nullopt;
 }
 
 int putOptions(int media_id, USERGUI& options)
 {
     const auto colourspace = colourspaceOfMedia(media_id, CS_RGB);
-    if (!colourspace || refreshOptions(options, *colourspace, addressOfPrinterForMedia(media_id, options)) != 0)
-        return -1;
+    if (!colourspace || updateOptions(media_id, options, *colourspace) != 0) return -1;
     return storeOptions(media_id, options);
-}
-
-int updateOptions(int media_id, USERGUI& options, int colourspace)
-{
-    return refreshOptions(options, SERVER_COLOURSPACE(colourspace), addressOfPrinterForMedia(media_id, options));
 }
 
 int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)

@@ -88,10 +88,11 @@ std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, const USEROP
     const std::string model_name = modelName(settings);
     const USERGUI* options = chosen;
     USERGUI refreshed;
-    if (isPaperGone(paperOption(options))) {  // the papers of this model came after the options had been stored
+    const auto refresh = [&] {
         refreshed = *options;
         if (refreshOptions(refreshed, colourspace, printer_address) == 0) options = &refreshed;
-    }
+    };
+    if (isPaperGone(paperOption(options))) refresh();  // the model's papers came after the options had been stored
     IVECMedialib library;
     library.setPrintmodeType(printmodeType(settings, colourspace));
     const auto open = [&] { return options && library.open(options, model_name) == 0; };
@@ -101,8 +102,7 @@ std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, const USEROP
         const auto paper = presentPaper(library, model_name, options, printer_address);
         if (!paper) return std::nullopt;
         if (paper->id != library.mediaid()) {
-            refreshed = *options;
-            if (refreshOptions(refreshed, colourspace, printer_address) == 0) options = &refreshed;
+            refresh();
             selected = select();
         }
     }

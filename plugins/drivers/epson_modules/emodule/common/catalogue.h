@@ -5,13 +5,6 @@
 
 namespace emodule::option {
 
-// The option decodes as `value` where options without it, or none at all, are stored.
-constexpr DRIVEROPTION unstored(DRIVEROPTION option, int value)
-{
-    option.decoding.missing = value;
-    return option;
-}
-
 constexpr DRIVEROPTION onOrOff(unsigned id, const char* label, SETTING setting, USERGUIDISPLAY display = UGD_MORE)
 {
     return choice(id, label, texts<"Off", "On">, 0, setting, display).otherwise(1);
@@ -21,7 +14,7 @@ constexpr DRIVEROPTION onOrOff(unsigned id, const char* label, SETTING setting, 
 
 template <const auto& Papers> constexpr DRIVEROPTION paperType(unsigned id, int value = 0)
 {
-    return unstored(choice(id, "Paper Type", namesIn<Papers>, value, PAPER_TYPE), 0);
+    return choice(id, "Paper Type", namesIn<Papers>, value, PAPER_TYPE).unstored(0);
 }
 constexpr DRIVEROPTION printMode(unsigned id)
 {
@@ -52,7 +45,7 @@ constexpr int a4_of = int(std::ranges::find(Sizes, std::string_view("A4"), &SHEE
 
 template <const auto& Sizes> constexpr DRIVEROPTION sheetSize(unsigned id, int value = 0)
 {
-    return unstored(choice(id, "Sheet size", namesIn<Sizes>, value, SHEET_SIZE, UGD_SHEET_SIZE), 0).otherwise(0);
+    return choice(id, "Sheet size", namesIn<Sizes>, value, SHEET_SIZE, UGD_SHEET_SIZE).unstored(0).otherwise(0);
 }
 constexpr DRIVEROPTION sheetUnits(unsigned id)
 {

@@ -35,7 +35,7 @@ constexpr auto further_options = tableOf<DRIVEROPTION>(
     option::sheetUnits(10),
     option::sheetWidth(8),
     option::sheetHeight(9),
-    option::unstored(option::cutter(6), 0),
+    option::cutter(6).unstored(0),
     option::direction(2),
     option::inkDuty(11));
 // clang-format on

@@ -12,11 +12,10 @@ constexpr auto sources = tableOf<SOURCE>(rollSources(path), cutSheetSources(path
 enum : int { FIRMWARE_COMPATIBLE = 0, FIRMWARE_CURRENT = 2 };
 constexpr DRIVEROPTION colour_management = option::colourManagement(22);
 constexpr DRIVEROPTION firmware =
-    option::unstored(
-        choice(38, "Firmware version:",
-               texts<"Compatible", "Compatible (LK09K9/LL09K9 or later)", "Current (LK09K9/LL09K9 or later)">,
-               FIRMWARE_CURRENT, FIRMWARE, UGD_MORE),
-        FIRMWARE_COMPATIBLE)
+    choice(38, "Firmware version:",
+           texts<"Compatible", "Compatible (LK09K9/LL09K9 or later)", "Current (LK09K9/LL09K9 or later)">,
+           FIRMWARE_CURRENT, FIRMWARE, UGD_MORE)
+        .unstored(FIRMWARE_COMPATIBLE)
         .otherwise(FIRMWARE_COMPATIBLE);
 constexpr std::uint8_t platen_codes[] = {0, 4, 3, 7, 2, 8};
 // clang-format off

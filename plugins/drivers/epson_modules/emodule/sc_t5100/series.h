@@ -18,7 +18,7 @@ constexpr auto further_options = tableOf<DRIVEROPTION>(
     option::sheetWidth(11),
     option::sheetHeight(12),
     separator(15),
-    option::unstored(option::cutter(8), 0),
+    option::cutter(8).unstored(0),
     option::direction(2),
     option::dryingTime(3),
     option::passDryingTime(4),

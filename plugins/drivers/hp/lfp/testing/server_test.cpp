@@ -205,6 +205,7 @@ TEST_F(HpLfpServer, printsOnItsOwnPapersAlone)
         const ADDEDPRINTER& added;
         const char *own, *others;
     } cases[] = {{first, "Proofing Matte Paper", "Owner Canvas"}, {second, "Owner Canvas", "Proofing Matte Paper"}};
+    SERVERCONNECTION client("localhost", server.port);
     for (const auto& c : cases) {
         const std::string settings = "settings media " + c.added.name;
         server.client(settings + " 'Paper type=" + c.own + "'");
@@ -212,6 +213,17 @@ TEST_F(HpLfpServer, printsOnItsOwnPapersAlone)
                                                             testing::Not(HasSubstr(c.others))));
         const PRINTOUT out = c.added.printDocument(rgb_page);
         EXPECT_TRUE(out.printed) << out.messages;
+        // Options that an earlier version has stored don't tell whose papers they offer.
+        const DBASEFILEINFO media = itemNamed(client, TYPE_MEDIASETUP, c.added.name);
+        const int options =
+            client.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_CUSTOM_DATA_INFO, {one<TYPE_DBREQUEST>({.id = media.id})}).id;
+        USERGUI stored = storedItem<TYPE_USERGUI>(client, options);
+        EXPECT_EQ(std::erase_if(stored.gadgets,
+                                [&](const USERGUIGADGET& gadget) {
+                                    return gadget.text_value == printer.address || gadget.text_value == twin.address;
+                                }),
+                  1u);
+        client.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = options}), one<TYPE_USERGUI>(stored)});
         server.client("copy media " + c.added.name + " Copy" + c.added.name);
         EXPECT_THAT(server.client("settings media Copy" + c.added.name),
                     testing::AllOf(HasSubstr(c.own), testing::Not(HasSubstr(c.others))));

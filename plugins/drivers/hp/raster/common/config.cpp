@@ -101,8 +101,8 @@ int updateOptions(int media_id, USERGUI& options, int)
     int position = int(own_options.size()) - (last ? 1 : 0);
     updateUSERGUI(*printer, options, position);
     const bool lists_papers = model.unilib && config.printerModel().unilib;
-    hp::noteWhosePapers(options, PAPER_TYPE,
-                        lists_papers ? papersOf(config.printerModel().library_name, address) : hp::PAPERLIST());
+    noteWhosePapers(KXUserGuiFindGadget(PAPER_TYPE, &options),
+                    lists_papers && papersOf(config.printerModel().library_name, address).isOthers());
     if (USERGUIGADGET* const matte_black = KXUserGuiFindGadget(last, &options))
         matte_black->position = unsigned(position);
     return 0;

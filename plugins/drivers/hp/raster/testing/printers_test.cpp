@@ -295,18 +295,22 @@ TEST_F(HpPrinters, withoutTheKitAJobFailsWithItsName)
     EXPECT_THAT(out.messages, HasSubstr("libhpldrlgl.so"));
 }
 
-TEST_F(HpPrinters, papersThatThePrinterSuppliedSurviveARestart)
+TEST_F(HpPrinters, papersThatThePrinterSuppliesAreAwaitedAndSurviveARestart)
 {
     listOnly("Canvas");
     const SHORTPAUSES pauses;
     NETWORK network;
     SCRIPTEDPRINTER host(network);
-    host.onHttp(80, [](const HTTPREQUEST&) { return httpAnswer("<Serviceability/>"); });
+    host.onHttp(80, [&](const HTTPREQUEST&) {
+        host.pause(std::chrono::seconds(2));
+        return httpAnswer("<Serviceability/>");
+    });
     start();
     const ADDEDPRINTER printer(server, "drv-hp-z6800-contone",
                                {.colours = "rgb", .resolution = "300", .address = host.address + ":9100"});
     const auto papers = [&] { return server.client("settings media " + printer.name); };
-    ASSERT_TRUE(waitUntil([&] { return papers().find("Canvas") != std::string::npos; })) << printer.said << papers();
+    EXPECT_THAT(printer.said, HasSubstr("It has 1 paper;"));
+    ASSERT_THAT(papers(), HasSubstr("Canvas"));
 
     host.switchOff();
     server.end(SIGTERM);
