@@ -1,5 +1,6 @@
 // What anybody on the shop's network can try. It uses up neither memory nor disk, it takes nothing from others, and
 // their jobs are printed meanwhile.
+#include "tests/support/bombs.h"
 #include "tests/support/hosts.h"
 #include "tests/support/ipp.h"
 #include "tests/support/peers.h"
@@ -356,6 +357,7 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
     const std::string nonsense = shop.root / "nonsense", large = shop.root / "large";
     std::ofstream(nonsense) << "nonsense";
     std::ofstream(large) << std::string(40 * megabyte, 'x');
+    const std::string huge = hugeTiff(30'000);
 
     std::list<TALK> held;
     std::list<std::unique_ptr<KXRPC>> tools;
@@ -417,6 +419,11 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
              for (const unsigned port : {raw_port, shop.ipp_port, shop.port, shop.port + 3, shop.http_port})
                  for (int i = 0; i < 1200; ++i) held.emplace_back(port, address).send(i % 2 ? "P" : "x");
          }},
+        {"sound pictures of 30,000 pixels square, which take minutes",
+         [&] {
+             for (int i = 0; i < 4; ++i) TALK(raw_port, address).send(huge);
+             EXPECT_TRUE(waitUntil([&] { return !shop.ids(QUEUE_IMAGE).empty(); }));
+         }},
     };
     std::size_t printed = 0;
     for (const auto& c : cases) {
@@ -433,6 +440,9 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
         tools.clear();
         shop.client("cancel autodetect");
     }
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+    EXPECT_LT(peakMegabytes(shop), 400);
+#endif
     EXPECT_EQ(shop.end(SIGTERM), 0);
     disks.clear();
 }

@@ -86,6 +86,46 @@ inline std::string tiffOfTiles(unsigned width, unsigned height, unsigned compres
     return content;
 }
 
+// A sound square picture in colours, without a resolution. All of its strips are the same bytes of the file.
+inline std::string hugeTiff(std::uint32_t edge)
+{
+    constexpr std::uint32_t lines = 16, channels = 3;
+    std::vector<Bytef> strip(std::size_t{edge} * channels * lines);
+    for (std::size_t i = 0; i < strip.size(); ++i) strip[i] = Bytef(i % 291 * 7 + i / 100'000);
+    uLongf size = compressBound(uLong(strip.size()));
+    std::vector<Bytef> packed(size);
+    compress2(packed.data(), &size, strip.data(), uLong(strip.size()), 1);
+    packed.resize((size + 1) / 2 * 2);
+
+    const auto bytes = [](auto... numbers) {
+        std::string all;
+        (all.append(reinterpret_cast<const char*>(&numbers), sizeof numbers), ...);
+        return all;
+    };
+    constexpr std::uint32_t start = 8;
+    const std::uint32_t strips = edge / lines, offsets = start + std::uint32_t(packed.size()),
+                        sizes = offsets + 4 * strips, depths = sizes + 4 * strips, directory = depths + 8;
+    std::string file = "II*" + bytes('\0', directory) + std::string(packed.begin(), packed.end());
+    for (const std::uint32_t value : {start, std::uint32_t(size)})
+        for (std::uint32_t i = 0; i < strips; ++i) file += bytes(value);
+    for (int i = 0; i < 4; ++i) file += bytes(std::uint16_t{8});
+    const struct {
+        std::uint16_t tag, type;
+        std::uint32_t count, value;
+    } entries[] = {{TIFFTAG_IMAGEWIDTH, TIFF_LONG, 1, edge},
+                   {TIFFTAG_IMAGELENGTH, TIFF_LONG, 1, strips * lines},
+                   {TIFFTAG_BITSPERSAMPLE, TIFF_SHORT, channels, depths},
+                   {TIFFTAG_COMPRESSION, TIFF_SHORT, 1, COMPRESSION_ADOBE_DEFLATE},
+                   {TIFFTAG_PHOTOMETRIC, TIFF_SHORT, 1, PHOTOMETRIC_RGB},
+                   {TIFFTAG_STRIPOFFSETS, TIFF_LONG, strips, offsets},
+                   {TIFFTAG_SAMPLESPERPIXEL, TIFF_SHORT, 1, channels},
+                   {TIFFTAG_ROWSPERSTRIP, TIFF_LONG, 1, lines},
+                   {TIFFTAG_STRIPBYTECOUNTS, TIFF_LONG, strips, sizes}};
+    file += bytes(std::uint16_t(std::size(entries)));
+    for (const auto& entry : entries) file += bytes(entry);
+    return file + bytes(std::uint32_t{0});
+}
+
 // The heads of its data ask for a dictionary of 4 GB.
 inline std::string tiffWithLargeDictionary()
 {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <fstream>
 #include <poll.h>
 #include <sys/resource.h>
 #include <sys/statvfs.h>
@@ -50,10 +51,15 @@ void limitMemory()
 #endif
 }
 
+// When the machine's memory is full, the system ends this process rather than the server or a process that has been
+// there before.
+void giveWayToOthers() { std::ofstream("/proc/self/oom_score_adj") << 500; }
+
 }  // namespace
 
 void keepToLimits()
 {
+    giveWayToOthers();
     watchServerAndDisk();
     restartTimeLimit();
     limitMemory();

@@ -245,10 +245,60 @@ std::string besideThisPlugin(const char* name)
     return fs::absolute(fs::path(info.dli_fname ? info.dli_fname : "").replace_filename(name));
 }
 
+// False: it can't be printed, as has been logged. What can't be inspected may still be drawn.
+bool inspectDocument(READER& reader, const KXJOB& job, const PAGESETUP& pagesetup, InputFilterObject& object)
+{
+    DRAWING& drawing = reader.drawing;
+    const std::string exact = drawing.directory + "/" + drawing.document;
+    PDFPLATES plates = platesFor(job, pagesetup, drawing.rgb);
+    plates.rgb_profile = drawing.directory + "/" + drawing.rgb_profile;
+    std::optional<PDFDOCUMENT> document =
+        readPdf(besideThisPlugin("pdf.inspect"), receivedFile(job).path, exact, plates, object.abort);
+    if (!document) return true;
+    if (document->lacks_room) {
+        KXLOG(LOG_LEVEL_ERROR, "There is no room on the disk for a copy of %s", job.name.c_str());
+        KXNoteFailureCause(FAILURE_NO_ROOM);
+        return false;
+    }
+    if (document->needs_password || document->is_cut) {
+        KXLOG(LOG_LEVEL_ERROR, "%s %s", job.name.c_str(),
+              document->is_cut ? "is incomplete: the end of the file is missing. Send it again"
+                               : "requires a password. Save it without one, and send it again");
+        return false;
+    }
+    reader.pages = document->pages;
+    reader.spots = document->spots;
+    reader.inspection = std::move(document->inspection);
+    if (plates.kind == PDFPLATES::PRINTER_INKS)
+        for (const auto& [name, lab] : document->spots) object.painted_spots.push_back(name);
+    drawing.irreplaceable_fonts = document->irreplaceable_fonts;
+    drawing.composite_fonts = document->composite_fonts;
+    drawing.gothic = document->lacks_gothic;
+    for (unsigned page = 0; page < document->pages.size(); ++page)
+        if (document->pages[page].incomplete) drawing.incomplete.insert(page + 1);
+    const unsigned count = unsigned(reader.pages.size());
+    reader.last = reader.last ? std::min(reader.last, count) : count;
+    return true;
+}
+
+// Puts what Ghostscript reads into the job's directory.
+bool gatherFiles(READER& reader, const std::string& path)
+{
+    const std::string document = reader.directory.path() + "/" + reader.drawing.document;
+    if (reader.drawing.eps) writeSizeInFront(path, document);
+    if (!fs::exists(document) && !reader.directory.link(path, reader.drawing.document)) {
+        KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
+        return false;
+    }
+    const std::string preload = besideThisPlugin("pdf.preload");
+    if (reader.directory.link(preload, "preload")) return true;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", preload.c_str());
+    return false;
+}
+
 READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, double x_resolution,
                    double y_resolution)
 {
-    const std::string path = receivedFile(job).path;
     auto reader = std::make_unique<READER>();
     if (!reader->directory) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot make a scratch directory for job %s", job.name.c_str());
@@ -268,50 +318,10 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     const PAGERANGE range = pagesOfJob(job);
     reader->next = range.first;
     reader->last = range.last;
-    if (!drawing.postscript) {
-        const std::string exact = drawing.directory + "/" + drawing.document;
-        PDFPLATES plates = platesFor(job, pagesetup, drawing.rgb);
-        plates.rgb_profile = drawing.directory + "/" + drawing.rgb_profile;
-        std::optional<PDFDOCUMENT> document =
-            readPdf(besideThisPlugin("pdf.inspect"), path, exact, plates, object.abort);
-        if (document && document->lacks_room) {
-            KXLOG(LOG_LEVEL_ERROR, "There is no room on the disk for a copy of %s", job.name.c_str());
-            KXNoteFailureCause(FAILURE_NO_ROOM);
-            return nullptr;
-        }
-        if (document && (document->needs_password || document->is_cut)) {
-            KXLOG(LOG_LEVEL_ERROR, "%s %s", job.name.c_str(),
-                  document->is_cut ? "is incomplete: the end of the file is missing. Send it again"
-                                   : "requires a password. Save it without one, and send it again");
-            return nullptr;
-        }
-        if (document) {
-            reader->pages = document->pages;
-            reader->spots = document->spots;
-            reader->inspection = std::move(document->inspection);
-            if (plates.kind == PDFPLATES::PRINTER_INKS)
-                for (const auto& [name, lab] : document->spots) object.painted_spots.push_back(name);
-            drawing.irreplaceable_fonts = document->irreplaceable_fonts;
-            drawing.composite_fonts = document->composite_fonts;
-            drawing.gothic = document->lacks_gothic;
-            for (unsigned page = 0; page < document->pages.size(); ++page) {
-                if (document->pages[page].incomplete) drawing.incomplete.insert(page + 1);
-            }
-            const unsigned count = unsigned(reader->pages.size());
-            reader->last = reader->last ? std::min(reader->last, count) : count;
-        }
-    }
-    if (drawing.eps) writeSizeInFront(path, drawing.directory + "/" + drawing.document);
-    if (!fs::exists(drawing.directory + "/" + drawing.document) && !reader->directory.link(path, drawing.document)) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path.c_str());
-        return nullptr;
-    }
+    if (!drawing.postscript && !inspectDocument(*reader, job, pagesetup, object)) return nullptr;
+    if (!gatherFiles(*reader, receivedFile(job).path)) return nullptr;
     if (drawing.postscript)
         drawing.widest = reader->widthInPixels(widthInComments(drawing.directory + "/" + drawing.document));
-    if (const std::string preload = besideThisPlugin("pdf.preload"); !reader->directory.link(preload, "preload")) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", preload.c_str());
-        return nullptr;
-    }
     if (reader->more() && !(reader->drawer = reader->startRun())) return nullptr;
     return reader.release();
 }

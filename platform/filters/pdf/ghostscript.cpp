@@ -201,10 +201,12 @@ std::string number(double value)
 unsigned bandHeight(const DRAWING& drawing)
 {
     constexpr std::size_t fewest = 8, if_width_is_unknown = 32, most = 128;  // lines
-    if (!drawing.widest) return if_width_is_unknown;
+    constexpr unsigned least_in_postscript = 7000;  // pixels: wider pages may come than its first comments promise
+    const unsigned width = drawing.postscript ? std::max(drawing.widest, least_in_postscript) : drawing.widest;
+    if (!width) return if_width_is_unknown;
     // Only of a PDF page it is known how many spot colours it has.
     const unsigned planes = !drawing.spots ? 4 : drawing.postscript ? 4 + MAX_SPOTS : 8;
-    const std::size_t line = std::size_t{drawing.widest} * planes * drawing.bits / 8;
+    const std::size_t line = std::size_t{width} * planes * drawing.bits / 8;
     return unsigned(std::clamp(BAND_MEMORY / 9 / line, fewest, most));
 }
 

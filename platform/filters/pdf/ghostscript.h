@@ -40,8 +40,8 @@ struct DRAWING {
     bool in_bands = true;           // else a page is drawn as a whole if it fits into the memory limit
     bool gothic = false;            // Japanese text without its font gets letters without serifs
 
-    // What can't be drawn rightly, as far as the inspection knows: fonts that nothing replaces or no ordinary font
-    // does, and pages.
+    // From the inspection: fonts in whose place no other can be taken, or no ordinary one, and pages that name a
+    // gradient or picture that can't be drawn.
     std::set<std::string> irreplaceable_fonts, composite_fonts;
     std::set<unsigned> incomplete;
 
@@ -73,7 +73,7 @@ private:
         int level;
         std::string text;
     };
-    // so many of them from the pipe, valid until the next call; null: they don't come
+    // The next bytes from the pipe, valid until the next call; null if they don't come.
     const std::uint8_t* need(std::size_t bytes);
     void take(std::size_t bytes) { begin_ += bytes; }
     bool waitFor(std::span<pollfd> pipes);  // false: stopped, or the page has taken too long

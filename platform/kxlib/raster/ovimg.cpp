@@ -79,8 +79,7 @@ OVIMGHEADER ovimgHeader(const KXJOB& job, const std::string& software, unsigned 
 std::unique_ptr<OVIMG> OVIMG_Create(const std::string& path, const OVIMGHEADER& header)
 {
     const char* fault = ovimgFault(header);
-    auto level =
-        fault ? std::nullopt : ovimgLevel(header.width, header.height, header.bits, OVIMG_Planes(header), header.tiled);
+    auto level = fault ? std::nullopt : ovimgLevel(header.width, header.height, header);
     if (!level) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot create imaged page %s: %s", path.c_str(), fault ? fault : "it is too large");
         return nullptr;

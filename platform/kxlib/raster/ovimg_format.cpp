@@ -269,6 +269,20 @@ const char* levelFault(const OVIMGLEVEL& level, unsigned bits, unsigned planes)
     return nullptr;
 }
 
+// Writers and readers hold whole rows of tiles, so those of wide pages are flat. They are larger, too, since memory
+// also holds the list of all tiles. All levels of a page have tiles of one size, but for narrow ones.
+OVIMGLEVEL emptyLevel(unsigned width, unsigned height, const OVIMGHEADER& page)
+{
+    if (!page.tiled) return {width, height, widestStrip(width, page.bits), highest_strip};
+    constexpr u64 largest_usual_row = 4 << 20;  // bytes
+    const unsigned usual = widestTile(page.bits);
+    if (u64{page.width} * page.bits / 8 * OVIMG_Planes(page) * highest_tile <= largest_usual_row)
+        return {width, height, widestStrip(std::min(width, usual), page.bits), highest_tile};
+    const unsigned columns = (page.width + 8 * usual - 1) / (8 * usual);
+    const unsigned tile_width = ((page.width + columns - 1) / columns + 63) & ~63U;
+    return {width, height, widestStrip(std::min(width, tile_width), page.bits), highest_strip};
+}
+
 const char* readLevel(IN& in, OVIMGLEVEL& level, unsigned bits, unsigned planes, u64 file_size)
 {
     for (unsigned* value : {&level.width, &level.height, &level.tile_width, &level.tile_height, &level.first_x,
@@ -327,12 +341,12 @@ const char* ovimgFault(const OVIMGHEADER& header)
     return nullptr;
 }
 
-std::optional<OVIMGLEVEL> ovimgLevel(unsigned width, unsigned height, unsigned bits, unsigned planes, bool tiled)
+std::optional<OVIMGLEVEL> ovimgLevel(unsigned width, unsigned height, const OVIMGHEADER& page)
 {
-    OVIMGLEVEL level{.width = width, .height = height, .tile_height = tiled ? highest_tile : highest_strip};
-    level.tile_width = widestStrip(tiled ? std::min(width, widestTile(bits)) : width, bits);
+    const unsigned planes = OVIMG_Planes(page);
+    OVIMGLEVEL level = emptyLevel(width, height, page);
     const std::size_t tiles = std::size_t{level.rows()} * planes * level.columns();
-    if (levelFault(level, bits, planes) || tiles > largest_directory / 16) return std::nullopt;
+    if (levelFault(level, page.bits, planes) || tiles > largest_directory / 16) return std::nullopt;
     level.tiles.resize(tiles);
     return level;
 }
@@ -345,7 +359,7 @@ std::vector<OVIMGLEVEL> ovimgSmallerLevels(const OVIMGHEADER& header)
          header.bits > 1 && std::max(width, height) > smallest;) {
         width = (width + 1) / 2;
         height = (height + 1) / 2;
-        auto level = ovimgLevel(width, height, header.bits, OVIMG_Planes(header), header.tiled);
+        auto level = ovimgLevel(width, height, header);
         if (!level) return {};
         levels.push_back(std::move(*level));
     }

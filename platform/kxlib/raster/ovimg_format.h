@@ -51,8 +51,8 @@ struct OVIMGLEVEL {
     std::size_t lineBytes(unsigned bits) const { return (std::size_t{tile_width} * bits + 7) / 8; }  // of a tile
     std::size_t tileBytes(unsigned bits) const { return lineBytes(bits) * tile_height; }
 };
-// With missing tiles; empty when it exceeds the limits.
-std::optional<OVIMGLEVEL> ovimgLevel(unsigned width, unsigned height, unsigned bits, unsigned planes, bool tiled);
+// A level of that page, with missing tiles; empty when it exceeds the limits.
+std::optional<OVIMGLEVEL> ovimgLevel(unsigned width, unsigned height, const OVIMGHEADER& page);
 // The same for levels 1 and on; none for a small page or one of 1 bit.
 std::vector<OVIMGLEVEL> ovimgSmallerLevels(const OVIMGHEADER&);
 

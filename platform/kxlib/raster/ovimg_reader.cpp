@@ -11,7 +11,6 @@
 namespace {
 
 constexpr std::size_t most_ahead = 32U << 20;  // bytes, but at least one row
-constexpr std::size_t most_kept = 256U << 20;  // bytes of all rows; no row is larger
 
 // `width` pixels from pixel `first` on; the spare bits become 0.
 void copyBits(const std::uint8_t* from, unsigned first, std::uint8_t* to, unsigned width)
@@ -59,8 +58,8 @@ OVIMGREADER::OVIMGREADER(const std::string& path, unsigned smallest_width) : fil
     tile_bytes_ = level_->tileBytes(header_.bits);
     const std::size_t row = tile_bytes_ * columns_ * planes_;
     ahead_ = static_cast<unsigned>(std::clamp<std::size_t>(most_ahead / row, 1, 2));
-    most_rows_ = static_cast<unsigned>(std::clamp<std::size_t>(most_kept / row, 1, ahead_ + 2));
-    ahead_ = std::min(ahead_, most_rows_ - 1);
+    memory_.emplace(row, ahead_ + 2);
+    ahead_ = std::min(ahead_, static_cast<unsigned>(memory_->rows() - 1));
 }
 
 // A growing file has level 0 alone. The reader stays with it when the writer has added others.
@@ -101,7 +100,7 @@ OVIMGREADER::ROW& OVIMGREADER::begin(unsigned number, unsigned first_plane, unsi
 {
     auto found = std::find_if(rows_.begin(), rows_.end(), [&](const auto& row) { return row->number == number; });
     if (found == rows_.end()) {
-        if (rows_.size() < most_rows_) {
+        if (rows_.size() < memory_->rows()) {
             auto row = std::make_unique<ROW>();
             row->pixels = std::make_unique_for_overwrite<std::uint8_t[]>(tile_bytes_ * columns_ * planes_);
             row->damaged = std::make_unique<std::atomic<bool>[]>(planes_);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kxlib/raster/ovimg_format.h"
+#include "kxlib/raster/ovimg_memory.h"
 #include "kxlib/threads/parallel.h"
 
 #include <memory>
@@ -54,9 +55,10 @@ private:
     OVIMGDIRECTORY directory_;
     OVIMGLEVEL* level_ = nullptr;
     bool finished_ = false;
-    unsigned planes_ = 0, columns_ = 0, ahead_ = 0, most_rows_ = 0, last_row_ = 0;
+    unsigned planes_ = 0, columns_ = 0, ahead_ = 0, last_row_ = 0;
     std::size_t plane_ = 0, tile_bytes_ = 0;  // bytes: of a plane of a line handed out; of a tile
     std::uint64_t clock_ = 0;
+    std::optional<OVIMGMEMORY> memory_;
     std::atomic<bool> logged_ = false;
     std::vector<std::unique_ptr<ROW>> rows_;  // last: its tasks use the others
 };

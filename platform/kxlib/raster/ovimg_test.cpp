@@ -119,6 +119,7 @@ const struct {
       .plate_bits = {2, 1},
       .plate_levels = {3, 2},
       .tiled = true}},
+    {"very wide", {.width = 50'000, .height = 40, .image_type = OVIMG_TYPE_RGB, .tiled = true}},
     {"small", {.width = 3, .height = 1, .image_type = OVIMG_TYPE_RGB, .tiled = true}},
 };
 
@@ -288,6 +289,7 @@ TEST_F(Ovimg, everyLevelIsTheMeanOfTheOneBefore)
                                     .image_type = OVIMG_TYPE_CMYK,
                                     .bits = 16,
                                     .tiled = true},
+                                   {.width = 45'001, .height = 69, .image_type = OVIMG_TYPE_RGB, .tiled = true},
                                    {.width = 1, .height = 700, .image_type = OVIMG_TYPE_RGB},
                                    {.width = 2051, .height = 49, .image_type = OVIMG_TYPE_RGB}};
     for (OVIMGHEADER header : headers)
@@ -318,6 +320,48 @@ TEST_F(Ovimg, everyLevelIsTheMeanOfTheOneBefore)
                     << larger->width << " of " << header.width << (on_the_way ? ", on the way" : ", afterwards");
             }
         }
+}
+
+TEST_F(Ovimg, manyLargePagesAtOnceTakeLittleMemory)
+{
+    const auto megabytes = [] {
+        long all = 0, resident = 0;
+        std::ifstream("/proc/self/statm") >> all >> resident;
+        return resident * ::sysconf(_SC_PAGESIZE) >> 20;
+    };
+    constexpr unsigned amount = 16;
+    const OVIMGHEADER header{
+        .width = 100'000, .height = 130, .image_type = OVIMG_TYPE_RGB, .tiled = true, .mipmaps = true};
+    const auto found = scanlinebufAlloc(OVIMG_Format(header));
+    const std::size_t size = found->bytes_per_line();
+    BYTES noise(size + amount * header.height);
+    std::generate(noise.begin(), noise.end(), std::minstd_rand());
+    const auto line = [&](unsigned page, unsigned y) { return &noise[page * header.height + y]; };
+
+    const long before = megabytes();
+    long most = 0;
+    std::vector<std::unique_ptr<OVIMG>> pages;
+    for (unsigned page = 0; page < amount; ++page)
+        pages.push_back(OVIMG_Create(path("page") + std::to_string(page), header));
+    for (unsigned y = 0; y < header.height; ++y) {
+        for (unsigned page = 0; page < amount; ++page)
+            ASSERT_EQ(OVIMG_WriteScanline(*pages[page], line(page, y), y), 0);
+        most = std::max(most, megabytes());
+    }
+    for (auto& page : pages) ASSERT_EQ(OVIMG_Close(std::move(page)), 0);
+
+    for (unsigned page = 0; page < amount; ++page) pages[page] = OVIMG_Open(path("page") + std::to_string(page));
+    for (unsigned y = 0; y < header.height; ++y) {
+        for (unsigned page = 0; page < amount; ++page) {
+            ASSERT_EQ(OVIMG_ReadScanlineSB(*pages[page], *found, y), 0);
+            ASSERT_EQ(std::memcmp(found->pixels, line(page, y), size), 0) << page << ", " << y;
+        }
+        most = std::max(most, megabytes());
+    }
+    std::printf("%ld MB\n", most - before);
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+    EXPECT_LT(most - before, 300);
+#endif
 }
 
 TEST_F(Ovimg, blankPaperCostsItsDirectoryAndTrimmingTheTilesThatStay)
@@ -419,7 +463,7 @@ TEST_F(Ovimg, refusesFilesBeyondItsLimits)
         {"a level that is no half", [](OVIMGDIRECTORY& d) { d.levels.push_back(d.levels[0]); }},
     };
     for (const auto& c : cases) {
-        OVIMGDIRECTORY directory{header, {}, {*ovimgLevel(header.width, header.height, 8, 4, true)}};
+        OVIMGDIRECTORY directory{header, {}, {*ovimgLevel(header.width, header.height, header)}};
         directory.levels[0].lines = header.height;
         c.change(directory);
         ASSERT_EQ(OVIMGFILE(path("a"), OVIMGFILE::CREATE).writeDirectory(directory, true), 0);

@@ -14,13 +14,24 @@ constexpr std::size_t most_waiting = 48U << 20;  // bytes of samples; a single r
 constexpr std::size_t most_rows = 6;             // enough to keep the cores busy, and few enough for their cache
 constexpr unsigned tiles_a_task = 4;
 
+// Of the samples, and of what they are packed to.
+std::size_t rowBytes(const OVIMGLEVEL& level, unsigned bits, unsigned planes)
+{
+    return 2 * level.tileBytes(bits) * level.columns() * planes;
+}
+
+std::size_t mostRows(std::size_t row_bytes)
+{
+    return 1 + std::clamp<std::size_t>(2 * most_waiting / row_bytes, 1, most_rows);
+}
+
 }  // namespace
 
 // A row of tiles, by planes and then columns.
 struct OVIMGWRITER::ROW {
     ROW(OVIMGLEVEL& level, unsigned bits, unsigned planes)
         : level(level), count(level.columns() * planes), tile_bytes(level.tileBytes(bits)),
-          memory(std::make_unique_for_overwrite<u8[]>(2 * tile_bytes * count)), blank(count), stored(count)
+          memory(std::make_unique_for_overwrite<u8[]>(rowBytes(level, bits, planes))), blank(count), stored(count)
     {
     }
 
@@ -45,11 +56,13 @@ struct OVIMGWRITER::ROW {
 
 OVIMGWRITER::OVIMGWRITER(OVIMGFILE& file, std::span<OVIMGLEVEL> levels, const OVIMGHEADER& header)
     : file_(file), bits_(header.bits), planes_(OVIMG_Planes(header)), compression_(header.compression),
+      memory_(rowBytes(levels[0], bits_, planes_), mostRows(rowBytes(levels[0], bits_, planes_))),
       levels_(levels.size())
 {
-    for (std::size_t i = 0; i < levels.size(); ++i) levels_[i].tiles = &levels[i];
-    const std::size_t row_bytes = levels[0].tileBytes(bits_) * levels[0].columns() * planes_;
-    levels_[0].most_packing = std::clamp<std::size_t>(most_waiting / row_bytes, 1, most_rows);
+    for (std::size_t i = 0; i < levels.size(); ++i) {
+        levels_[i].tiles = &levels[i];
+        levels_[i].most_packing = std::min(memory_.rows() - 1, i ? std::size_t{1} : most_rows);
+    }
 }
 
 OVIMGWRITER::~OVIMGWRITER()

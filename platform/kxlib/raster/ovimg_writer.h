@@ -1,6 +1,7 @@
 #pragma once
 
 #include "kxlib/raster/ovimg_format.h"
+#include "kxlib/raster/ovimg_memory.h"
 #include "kxlib/threads/parallel.h"
 
 #include <deque>
@@ -22,7 +23,7 @@ private:
     struct ROW;
     struct LEVEL {
         OVIMGLEVEL* tiles = nullptr;
-        std::size_t most_packing = 1;
+        std::size_t most_packing = 0;
         std::deque<std::unique_ptr<ROW>> filling, packing;  // from the top down
         std::vector<std::unique_ptr<ROW>> spare;
     };
@@ -39,5 +40,6 @@ private:
 
     OVIMGFILE& file_;
     const unsigned bits_, planes_, compression_;
+    const OVIMGMEMORY memory_;  // of the first level; the others together take as much as one more row
     std::vector<LEVEL> levels_;
 };

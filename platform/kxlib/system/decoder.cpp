@@ -238,13 +238,17 @@ void KXDECODER::explainEnd() const
             "in an image editor",
             server.ghostscript_time_limit);
         return;
+    case 128 + SIGKILL:
+    case 128 + SIGTERM:
+        KXLOG(LOG_LEVEL_ERROR, "The picture's decoder was ended from outside, as the system does when this machine's "
+                               "memory is full. Release the job when there is less to do");
+        break;
     default:
         KXLOG(LOG_LEVEL_ERROR,
               "The picture can't be read: its decoder has ended (%d). Save it again in an image editor", result);
-        // An earlier picture may have damaged the process. The next try gets a new one.
-        if (process_->has_worked || result == 128 + SIGKILL || result == 128 + SIGTERM) {
-            idle.clear();
-            KXNoteFailureCause(FAILURE_PROGRAM_KILLED);
-        }
+        if (!process_->has_worked) return;  // else an earlier picture may have damaged it
     }
+    // The next try gets a new process.
+    idle.clear();
+    KXNoteFailureCause(FAILURE_PROGRAM_KILLED);
 }

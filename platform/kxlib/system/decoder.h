@@ -40,7 +40,7 @@ public:
     // How both sides talk. The bytes lie in shared memory, in a ring of blocks that are filled and given back in their
     // order. A packet of one byte gives a block back; longer ones are tasks and answers. A task comes with the
     // descriptors of its file and of the ring.
-    static constexpr std::size_t BLOCK_SIZE = 1 << 20, BLOCKS = 24, RING_SIZE = BLOCK_SIZE * BLOCKS;
+    static constexpr std::size_t BLOCK_SIZE = 1 << 20, BLOCKS = 8, RING_SIZE = BLOCK_SIZE * BLOCKS;
     enum KIND : std::uint32_t { FILLED, SAID, DONE };
     struct MESSAGE {
         KIND kind = FILLED;

@@ -4,6 +4,7 @@
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/net/machine.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
@@ -20,7 +21,9 @@
 #include <algorithm>
 #include <fstream>
 #include <map>
+#include <optional>
 #include <string>
+#include <unistd.h>
 
 CLUSTERNODE local_server;
 std::list<std::shared_ptr<CLUSTERNODE>> slave_list;
@@ -53,7 +56,10 @@ JOBKIND* kindOf(KXQUEUE queue)
     return kind == std::end(kinds) ? nullptr : kind;
 }
 
-bool hasMemoryForOneMore()
+// The machine that has sent the job, or the hot folder where its document was found.
+std::string senderOf(const KXJOB& job) { return job.sender.empty() ? job.source : KXSenderOf(job.sender); }
+
+bool machineHasMemoryForOneMore()
 {
     constexpr long most_drawings_take = 1 << 20;  // kilobytes
     std::ifstream status("/proc/meminfo");
@@ -62,19 +68,38 @@ bool hasMemoryForOneMore()
     return false;
 }
 
+// Huge pages take much of it.
+bool serverIsLarge()
+{
+    constexpr long large = 192 << 20;  // bytes
+    long all = 0, resident = 0;        // pages of memory
+    std::ifstream("/proc/self/statm") >> all >> resident;
+    return resident * ::sysconf(_SC_PAGESIZE) > large;
+}
+
 // The next three: under the kind's lock.
 
 // A page that has been in work for long on this machine lets one more begin: a few bad or huge ones must not hold up
-// all.
-bool mayBeginOneMore(const JOBKIND& kind, const CLUSTERNODE& node)
+// all. For a sender who has nothing in work here, a second is long, and half of the slots are for such senders alone.
+// No sender: the job may be anybody's.
+bool mayBeginOneMore(const JOBKIND& kind, const CLUSTERNODE& node, const std::optional<std::string>& sender)
 {
+    using namespace std::chrono_literals;
     const SLAVESLOTS& table = node.*kind.slots;
     if (table.running < table.limit) return true;
-    if (kind.queue == QUEUE_ASSET || &node != &local_server || table.running >= table.slots.size()) return false;
-    const auto long_ago = std::chrono::steady_clock::now() - std::chrono::minutes(1);
-    const auto slow = std::ranges::count_if(
-        table.slots, [long_ago](const JOBSLOT& slot) { return slot.job_id != 0 && slot.begun < long_ago; });
-    return table.running < table.limit + unsigned(slow) && hasMemoryForOneMore();
+    if (kind.queue == QUEUE_ASSET || &node != &local_server) return false;
+    const auto jobsInWork = [&](const auto& such) {
+        return std::size_t(
+            std::ranges::count_if(table.slots, [&](const JOBSLOT& slot) { return slot.job_id != 0 && such(slot); }));
+    };
+    const auto now = std::chrono::steady_clock::now();
+    const bool is_first = !sender || jobsInWork([&](const JOBSLOT& slot) { return slot.sender == *sender; }) == 0;
+    const auto slow = jobsInWork([&](const JOBSLOT& slot) { return now - slot.begun > (is_first ? 1s : 60s); });
+    const std::size_t most = is_first ? table.slots.size() : table.slots.size() / 2;
+    if (table.running >= std::min(most, table.limit + slow) || !machineHasMemoryForOneMore()) return false;
+    // What a page takes of the server's memory shows after some seconds.
+    return is_first ||
+           (jobsInWork([&](const JOBSLOT& slot) { return now - slot.begun < 10s; }) == 0 && !serverIsLarge());
 }
 
 // Whether it does such jobs at all, now or when it has less to do.
@@ -84,19 +109,21 @@ bool takesJobs(const JOBKIND& kind, const CLUSTERNODE& node)
     return node.online && (node.product.node_flags & wanted) == wanted && (node.*kind.slots).limit > 0;
 }
 
-bool hasFreeSlot(const JOBKIND& kind, const CLUSTERNODE& node)
+bool hasFreeSlot(const JOBKIND& kind, const CLUSTERNODE& node, const std::optional<std::string>& sender)
 {
     return takesJobs(kind, node) && std::chrono::steady_clock::now() >= (node.*kind.slots).closed_until &&
-           mayBeginOneMore(kind, node);
+           mayBeginOneMore(kind, node, sender);
 }
 
-JOBSLOT* appendJobToNode(const JOBKIND& kind, CLUSTERNODE& node, unsigned job_id)
+JOBSLOT* appendJobToNode(const JOBKIND& kind, CLUSTERNODE& node, const KXJOB& job)
 {
     SLAVESLOTS& table = node.*kind.slots;
     const auto slot =
         std::find_if(table.slots.begin(), table.slots.end(), [](const JOBSLOT& s) { return s.job_id == 0; });
-    if (!hasFreeSlot(kind, node) || slot == table.slots.end()) return nullptr;
-    slot->job_id = job_id;
+    std::string sender = senderOf(job);
+    if (!hasFreeSlot(kind, node, sender) || slot == table.slots.end()) return nullptr;
+    slot->job_id = job.id;
+    slot->sender = std::move(sender);
     slot->abort_flag = 0;
     slot->begun = std::chrono::steady_clock::now();
     ++table.running;
@@ -200,7 +227,8 @@ bool hasFreePlace(JOBKIND& kind, const KXJOB& job)
 {
     const std::string code = codeThatMatters(kind, job);
     const std::lock_guard lock(kind.lock);
-    return std::ranges::any_of(placesFor(kind, job, code), [&](const auto& node) { return hasFreeSlot(kind, *node); });
+    return std::ranges::any_of(placesFor(kind, job, code),
+                               [&](const auto& node) { return hasFreeSlot(kind, *node, senderOf(job)); });
 }
 
 // 1: a machine works on the job, which is active from here on, or nobody has to any more. 0: none takes it.
@@ -209,7 +237,7 @@ int place(JOBKIND& kind, const std::shared_ptr<const KXJOB>& job)
     const std::string code = codeThatMatters(kind, *job);
     std::unique_lock lock(kind.lock);
     for (const auto& node : placesFor(kind, *job, code)) {
-        JOBSLOT* const slot = appendJobToNode(kind, *node, job->id);
+        JOBSLOT* const slot = appendJobToNode(kind, *node, *job);
         if (!slot) continue;
         const bool local = node.get() == &local_server;
         if (local) kind.tried_on.erase(job->id);
@@ -316,7 +344,7 @@ int KXInitialiseJobScheduler()
     local_server.online = true;
     local_server.product.node_name = local_server.product.host = "localhost";
     local_server.product.node_flags = NODE_ENABLED | NODE_IMAGE | NODE_RENDER | NODE_ASSET;
-    for (const JOBKIND& kind : kinds) (local_server.*kind.slots).slots.resize(2 * KX_numberOfCPUS());
+    for (const JOBKIND& kind : kinds) (local_server.*kind.slots).slots.resize(4 * KX_numberOfCPUS());
     setLocalLimits(KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
     return 0;
 }
@@ -327,9 +355,9 @@ int KXScheduleNextJob(KXQUEUE queue)
     if (!kind || server_shutting_down) return 0;
     {
         const std::lock_guard lock(kind->lock);
-        const auto free = [&](const auto& node) { return hasFreeSlot(*kind, *node); };
+        const auto free = [&](const auto& node) { return hasFreeSlot(*kind, *node, {}); };
         // Nodes make no assets.
-        if (!hasFreeSlot(*kind, local_server) && (queue == QUEUE_ASSET || std::ranges::none_of(slave_list, free)))
+        if (!hasFreeSlot(*kind, local_server, {}) && (queue == QUEUE_ASSET || std::ranges::none_of(slave_list, free)))
             return 0;
     }
     const auto hasRoom = KXRoomForSteps(queue);

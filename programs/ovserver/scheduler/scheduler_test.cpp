@@ -90,16 +90,17 @@ TEST_F(Scheduler, asksMachinesInOrder)
 
 TEST_F(Scheduler, letsSlowDocumentsHoldUpNobody)
 {
-    using std::chrono::minutes;
+    using namespace std::chrono_literals;
     KXInitialiseJobScheduler();
     for (const auto& [queue, table] : {std::pair<KXQUEUE, SLAVESLOTS&>{QUEUE_IMAGE, local_server.image},
                                        std::pair<KXQUEUE, SLAVESLOTS&>{QUEUE_RENDER, local_server.render}}) {
         ASSERT_GE(table.slots.size(), 2u);
         table.limit = table.running = 1;
         table.slots[0].job_id = 1000;
-        const auto takesOneMore = [&, queue = queue, &table = table](minutes age) {
+        table.slots[0].sender = "10.0.0.1";
+        const auto takesOneMore = [&, queue = queue, &table = table](const char* sender, std::chrono::seconds age) {
             table.slots[0].begun = std::chrono::steady_clock::now() - age;
-            KXJobAddToQueue({.name = "job", .id = 1, .status = JOBSTATUS_WAITING, .queue = queue});
+            KXJobAddToQueue({.name = "job", .id = 1, .status = JOBSTATUS_WAITING, .queue = queue, .sender = sender});
             const bool taken = KXScheduleNextJob(queue) == 1;
             const auto running = [&] {
                 const std::lock_guard lock(jobschedulerLock(queue));
@@ -110,8 +111,12 @@ TEST_F(Scheduler, letsSlowDocumentsHoldUpNobody)
             KXJobRemove(1);
             return taken;
         };
-        EXPECT_FALSE(takesOneMore(minutes(0))) << queue;
-        EXPECT_TRUE(takesOneMore(minutes(2))) << queue;
+        EXPECT_FALSE(takesOneMore("10.0.0.1", 5s)) << queue;
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they make the process too large for that
+        EXPECT_TRUE(takesOneMore("10.0.0.1", 2min)) << queue;
+#endif
+        EXPECT_FALSE(takesOneMore("10.0.0.2", 0s)) << queue;
+        EXPECT_TRUE(takesOneMore("10.0.0.2", 5s)) << "somebody else's job in queue " << queue;
         table.slots[0].job_id = 0;
         table.running = 0;
     }

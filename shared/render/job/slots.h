@@ -6,6 +6,7 @@
 #include <chrono>
 #include <deque>
 #include <functional>
+#include <string>
 #include <vector>
 
 class KXRPC;
@@ -18,10 +19,12 @@ struct JOBSLOT {
     KXRPC* connection = nullptr;                    // RPC connection of the slot's job, borrowed; null for local jobs
     std::vector<unsigned> further_ids;              // render slave: jobs that the slot's job made
     std::chrono::steady_clock::time_point begun{};  // when the job got the slot
+    std::string sender;                             // whose job it is
 };
 struct SLAVESLOTS {                   // one job kind of one machine; guarded by that kind's scheduler lock
     unsigned running = 0, limit = 1;  // running <= limit <= slots.size(), but for slow documents
-    std::deque<JOBSLOT> slots;        // 2 x processors
+    // 2 x processors. The server has 4 x, and keeps the second half for senders who have nothing in work.
+    std::deque<JOBSLOT> slots;
     // a render node that refused or lost a job isn't asked before
     std::chrono::steady_clock::time_point closed_until{};
 };

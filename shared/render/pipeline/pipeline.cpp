@@ -342,14 +342,13 @@ public:
 
 private:
     static constexpr std::size_t block_bytes = 256 << 10;  // stays in a core's cache
-    // very wide lines get fewer blocks, however many cores there are
-    static constexpr std::size_t all_blocks_bytes = 160 << 20;
     static constexpr std::size_t fewest_blocks = 4;
 
     std::vector<BLOCK> makeBlocks() const
     {
         const std::size_t bytes = std::max<std::size_t>(1, lines_ * carried_);
-        const std::size_t affordable = std::clamp(all_blocks_bytes / (2 * bytes), fewest_blocks, mostBlocks());
+        // Very wide lines get fewer blocks, which together take as much memory as the usual ones.
+        const std::size_t affordable = std::clamp(mostBlocks() * block_bytes / bytes, fewest_blocks, mostBlocks());
         std::vector<BLOCK> blocks(std::min<std::size_t>(affordable, (height_ + lines_ - 1) / lines_));
         for (std::size_t i = 0; i < blocks.size(); ++i) {
             blocks[i].number = i;

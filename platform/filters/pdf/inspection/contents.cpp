@@ -39,14 +39,16 @@ private:
     {
         if (word_.empty()) return;
         if (word_[0] == '/') contents_.names.insert(withoutEscapes(word_));
-        contents_.sets_cmyk |= after_number_ && (word_ == "k" || word_ == "K");
-        after_number_ = std::strchr("0123456789.-+", word_[0]);
+        constexpr unsigned cyan_magenta_yellow = 0b1110;  // of the four numbers
+        if (word_ == "k" || word_ == "K") contents_.sets_cmyk |= (numbers_ & cyan_magenta_yellow) != 0;
+        const bool is_number = std::strchr("0123456789.-+", word_[0]);
+        numbers_ = is_number ? numbers_ << 1 | (word_.find_first_of("123456789") != word_.npos) : 0;
         word_.clear();
     }
 
     CONTENTS& contents_;
     std::string word_;
-    bool after_number_ = false;
+    unsigned numbers_ = 0;  // just before: a bit for each, set where it isn't 0
 };
 
 }  // namespace

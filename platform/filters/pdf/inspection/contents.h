@@ -1,5 +1,6 @@
 #pragma once
 // What a drawing names of its resources, which may list more, and whether it sets CMYK colours itself.
+// Black ink alone isn't one: it stays what it is among colours of light, too.
 
 #define POINTERHOLDER_TRANSITION 4
 #include <qpdf/QPDFObjectHandle.hh>

@@ -1,5 +1,7 @@
 #include "damage.h"
 
+#include "fonts.h"
+
 #include <qpdf/Pl_String.hh>
 
 #include <algorithm>
@@ -36,6 +38,7 @@ public:
     void finish() override {}
 
     bool failed() const { return result_ == Z_DATA_ERROR; }
+    bool hasChecksum() const { return result_ == Z_STREAM_END && zlib_.total_out <= most_; }  // and it is right
     std::uint64_t size() const { return zlib_.total_out; }
 
 private:
@@ -112,9 +115,8 @@ bool isDamagedPicture(QPDFObjectHandle picture, std::uint64_t& allowance)
     return true;
 }
 
-bool isDamagedDrawing(QPDFObjectHandle stream, std::uint64_t& allowance)
+bool holdsNonsense(QPDFObjectHandle stream)
 {
-    if (!isPackedAs("/FlateDecode", stream) || !ZLIBFINDER(stream, allowance).failed()) return false;
     NONSENSEFINDER finder;
     try {
         QPDFObjectHandle::parseContentStream(stream, &finder);
@@ -126,11 +128,33 @@ bool isDamagedDrawing(QPDFObjectHandle stream, std::uint64_t& allowance)
 
 }  // namespace
 
-USES DAMAGEFINDER::drawing(QPDFObjectHandle streams, QPDFObjectHandle)
+USES DAMAGEFINDER::drawing(QPDFObjectHandle streams, QPDFObjectHandle resources)
 {
-    for (QPDFObjectHandle stream : streams.isArray() ? streams.getArrayAsVector() : std::vector{streams})
-        if (stream.isStream() && isDamagedDrawing(stream, allowance_)) return DAMAGED;
-    return 0;
+    bool has_checksums = false;
+    std::vector<QPDFObjectHandle> parts{streams};
+    if (streams.isArray()) parts = streams.getArrayAsVector();
+    for (QPDFObjectHandle& stream : parts) {
+        if (!stream.isStream() || !isPackedAs("/FlateDecode", stream)) continue;
+        const ZLIBFINDER data(stream, allowance_);
+        if (data.failed() && holdsNonsense(stream)) return DAMAGED;
+        has_checksums |= data.hasChecksum();
+    }
+    bool damaged = false;
+    if (has_checksums && resources.isDictionary())
+        forEach(resources.getKey("/Font"),
+                [&](const std::string&, QPDFObjectHandle font) { damaged |= isDamagedFont(font); });
+    return damaged ? DAMAGED : 0;
+}
+
+// Ghostscript leaves out the letters that it can't read. Only a checksum tells of most damages, and it counts where the
+// program that wrote the drawing has written a right one there.
+bool DAMAGEFINDER::isDamagedFont(QPDFObjectHandle font)
+{
+    QPDFObjectHandle data = embeddedDataOf(font);
+    if (data.isNull() || !isPackedAs("/FlateDecode", data)) return false;
+    const auto [known, fresh] = fonts_.try_emplace(data.getObjGen());
+    if (fresh) known->second = ZLIBFINDER(data, allowance_).failed();
+    return known->second;
 }
 
 USES DAMAGEFINDER::picture(QPDFObjectHandle picture)

@@ -1,5 +1,6 @@
 #pragma once
-// Which pages have a picture or a drawing whose data aren't what was written, as far as Ghostscript says nothing of it.
+// Which pages have a picture, a drawing or a font whose data aren't what was written, as far as Ghostscript says
+// nothing of it.
 
 #include "walk.h"
 
@@ -11,6 +12,9 @@ public:
     USES picture(QPDFObjectHandle) override;
 
 private:
+    bool isDamagedFont(QPDFObjectHandle);
+
+    std::map<QPDFObjGen, bool> fonts_;  // their data, and whether these are damaged
     // How many bytes may still be unpacked for this. It must not hold up the drawing of huge pictures, which are then
     // taken as they are.
     std::uint64_t allowance_ = 1 << 30;

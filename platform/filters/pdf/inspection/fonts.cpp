@@ -20,13 +20,7 @@ QPDFObjectHandle lettersOf(QPDFObjectHandle font)
 
 std::string nameOf(QPDFObjectHandle font) { return font.getKey("/BaseFont").getName().substr(1); }
 
-bool isEmbedded(QPDFObjectHandle font)
-{
-    QPDFObjectHandle descriptor = font.getKey("/FontDescriptor");
-    return descriptor.isDictionary() &&
-           std::ranges::any_of(std::array{"/FontFile", "/FontFile2", "/FontFile3"},
-                               [&](const char* file) { return descriptor.getKey(file).isStream(); });
-}
+bool isEmbedded(QPDFObjectHandle font) { return !embeddedDataOf(font).isNull(); }
 
 // Programs that embed only the letters in use number them anew, and call the font "ABCDEF+Name".
 bool isPart(const std::string& name)
@@ -78,6 +72,16 @@ private:
 };
 
 }  // namespace
+
+QPDFObjectHandle embeddedDataOf(QPDFObjectHandle font)
+{
+    if (QPDFObjectHandle letters = lettersOf(font); !letters.isNull()) font = letters;
+    QPDFObjectHandle descriptor = font.isDictionary() ? font.getKey("/FontDescriptor") : font;
+    if (descriptor.isDictionary())
+        for (const char* const file : {"/FontFile", "/FontFile2", "/FontFile3"})
+            if (descriptor.getKey(file).isStream()) return descriptor.getKey(file);
+    return QPDFObjectHandle::newNull();
+}
 
 USES FONTFINDER::drawing(QPDFObjectHandle streams, QPDFObjectHandle resources)
 {

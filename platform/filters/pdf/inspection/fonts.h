@@ -5,6 +5,9 @@
 
 #include <set>
 
+// The data of an embedded font, or of the one within a composite font. Null: it isn't embedded.
+QPDFObjectHandle embeddedDataOf(QPDFObjectHandle font);
+
 class FONTFINDER final : public FINDER {
 public:
     USES drawing(QPDFObjectHandle, QPDFObjectHandle) override;

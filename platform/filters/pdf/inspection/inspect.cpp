@@ -16,6 +16,7 @@
 #include "cmyk_profiles.h"
 #include "damage.h"
 #include "empty_drawings.h"
+#include "even_gradients.h"
 #include "fields.h"
 #include "fonts.h"
 #include "groups.h"
@@ -117,11 +118,12 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
     LAYERSOFPRINT layers(pdf.getRoot());
     BARECODESTREAMS codestreams;
     EMPTYDRAWINGS empty_drawings;
+    EVENGRADIENTS even_gradients;
     REPEATEDGRADIENTS repeated_gradients(pdf);
     CMYKPROFILES profiles;
     GROUPS groups(pdf, rgb_profile);
-    std::vector<FINDER*> finders{&inks,   &missing_parts, &fonts,          &soft_letters,      &fields,
-                                 &layers, &codestreams,   &empty_drawings, &repeated_gradients};
+    std::vector<FINDER*> finders{&inks,   &missing_parts, &fonts,          &soft_letters,   &fields,
+                                 &layers, &codestreams,   &empty_drawings, &even_gradients, &repeated_gradients};
     if (in_light) finders.push_back(&overprint);
     else finders.insert(finders.end(), {&profiles, &groups});
 

@@ -23,19 +23,25 @@ std::optional<DOMAIN_OF_BOTH> domainOf(QPDFObjectHandle shading)
     return domain[0] < domain[1] && domain[2] < domain[3] ? std::optional(domain) : std::nullopt;
 }
 
-// The program takes the whole numbers away, so the gradient begins anew at each.
-bool repeatsItself(QPDFObjectHandle function)
+// Empty: the function isn't a program.
+std::string programOf(QPDFObjectHandle function)
 {
     if (!function.isStream() || !function.getDict().getKey("/FunctionType").isInteger() ||
         function.getDict().getKey("/FunctionType").getIntValue() != 4)
-        return false;
+        return "";
     try {
         const std::shared_ptr<Buffer> program = function.getStreamData(qpdf_dl_generalized);
-        const std::string_view text(reinterpret_cast<const char*>(program->getBuffer()), program->getSize());
-        return text.find("truncate") != text.npos || text.find("floor") != text.npos;
+        return {reinterpret_cast<const char*>(program->getBuffer()), program->getSize()};
     } catch (const std::exception&) {  // it is damaged, and Ghostscript will say so
-        return false;
+        return "";
     }
+}
+
+// The program takes the whole numbers away, so the gradient begins anew at each.
+bool repeatsItself(QPDFObjectHandle function)
+{
+    const std::string program = programOf(function);
+    return program.find("truncate") != program.npos || program.find("floor") != program.npos;
 }
 
 // Exactly the same number, since no part may reach out of the function's domain.
@@ -53,6 +59,30 @@ std::vector<std::string> bordersOfParts(double from, double to)
     for (unsigned i = 0; i < parts; ++i) borders.push_back(number(from + (to - from) * i / parts));
     borders.push_back(number(to));
     return borders;
+}
+
+// Browsers describe stripes by x and y, and then drop y; and rings by the distance from the middle. Said as it is,
+// Ghostscript draws them right, and in little time.
+bool becomesStripesOrRings(QPDFObjectHandle shading, const DOMAIN_OF_BOTH& domain, QPDF& document)
+{
+    constexpr std::string_view drops_y = "{pop", takes_distance = "{dup mul exch dup mul add sqrt";
+    const std::string program = programOf(shading.getKey("/Function"));
+    const bool are_stripes = program.starts_with(drops_y);
+    if (!are_stripes && !program.starts_with(takes_distance)) return false;
+    const double farthest = std::hypot(std::max(-domain[0], domain[1]), std::max(-domain[2], domain[3]));
+    const std::string from = number(are_stripes ? domain[0] : 0), to = number(are_stripes ? domain[1] : farthest);
+    QPDFObjectHandle range = QPDFObjectHandle::parse('[' + from + ' ' + to + ']');
+    QPDFObjectHandle function = QPDFObjectHandle::newStream(
+        &document, '{' + program.substr(are_stripes ? drops_y.size() : takes_distance.size()));
+    function.getDict().replaceKey("/FunctionType", QPDFObjectHandle::newInteger(4));
+    function.getDict().replaceKey("/Domain", range);
+    function.getDict().replaceKey("/Range", shading.getKey("/Function").getDict().getKey("/Range"));
+    shading.replaceKey("/ShadingType", QPDFObjectHandle::newInteger(are_stripes ? 2 : 3));
+    shading.replaceKey(
+        "/Coords", QPDFObjectHandle::parse(are_stripes ? '[' + from + " 0 " + to + " 0]" : "[0 0 0 0 0 " + to + ']'));
+    shading.replaceKey("/Domain", range);
+    shading.replaceKey("/Function", function);
+    return true;
 }
 
 }  // namespace
@@ -74,7 +104,9 @@ bool REPEATEDGRADIENTS::change()
 {
     for (PLACE& place : found_) {
         QPDFObjectHandle gradient = place.patterns.getKey(place.name), shading = gradient.getKey("/Shading");
-        const DOMAIN_OF_BOTH domain = *domainOf(shading);
+        const std::optional<DOMAIN_OF_BOTH> known = domainOf(shading);
+        if (!known || becomesStripesOrRings(shading, *known, document_)) continue;
+        const DOMAIN_OF_BOTH& domain = *known;
         const std::vector<std::string> x = bordersOfParts(domain[0], domain[1]),
                                        y = bordersOfParts(domain[2], domain[3]);
         QPDFObjectHandle parts = QPDFObjectHandle::newDictionary();

@@ -1,7 +1,8 @@
 #pragma once
 // Browsers write a gradient that repeats itself, such as concentric stripes, as one function of both coordinates.
 // Ghostscript looks at the corners of an area, and where their colours are alike it fills all between them: stripes
-// would be lost. Here such a gradient becomes a pattern of small parts of itself.
+// would be lost. Here stripes and rings become ordinary gradients, and any other one a pattern of small parts of
+// itself.
 
 #include "walk.h"
 

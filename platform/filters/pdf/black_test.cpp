@@ -1,0 +1,133 @@
+// Black ink.
+
+#include "filters/pdf/testing/pdf_filter.h"
+
+#include <fstream>
+#include <numeric>
+
+// The darkest that a grey or black printer has is its black ink. One with RGB inks takes black ink alone for the dark
+// grey of a press, unless it is asked to retain it.
+TEST_F(PdfFilter, takesBlackInkAloneForThePrintersBlack)
+{
+    const std::string document = pdf({{"/Resources<</XObject<</P 3 0 R>>>>",
+                                       "0 0 0 1 k 0 0 2 4 re f 0 0 0 0.4 k 2 0 2 4 re f q 2 0 0 4 4 0 cm /P Do Q"}},
+                                     {stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceCMYK",
+                                             std::string("\0\0\0\xff", 4))});
+    const struct {
+        SERVER_COLOURSPACE printer;
+        unsigned options1;
+        bool black;
+    } cases[] = {{CS_BLACK, 0, true}, {CS_GREY, 0, true}, {CS_RGB, OPTION1_RETAIN_BLACK, true}, {CS_RGB, 0, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.printer << ", options " << c.options1);
+        pagesetup.colourspace = c.printer;
+        pagesetup.options1 = c.options1;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(document, pages), 1);
+        const PIXEL text = pages[0].at(0, 0), tint = pages[0].at(2, 0);
+        EXPECT_EQ(text, pages[0].at(4, 0)) << "the same in a picture";
+        if (c.black) {
+            EXPECT_EQ(text, (PIXEL{{0, 0, 0}}));
+            EXPECT_EQ(tint, (PIXEL{{153, 153, 153}}));
+        } else {
+            EXPECT_GT(text.values[0], 20u);
+        }
+    }
+}
+
+TEST_F(PdfFilter, printsBlackWithBlackInkAndLeavesPaperWhite)
+{
+    const std::string spaces =
+        "/Resources<</ColorSpace<</L[/Lab<</WhitePoint[0.9642 1 0.8249]/Range[-128 127 -128 127]>>]"
+        "/S[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>>>";
+    const std::string plain = spaces.substr(0, spaces.find("/S[")) + ">>>>";
+    const std::string drawing =
+        "0 g 0 0 2 4 re f 0.4 g 2 0 2 4 re f /L cs 100 0 0 sc 4 0 2 4 re f 50 0 0 sc 6 0 2 4 re f";
+    for (const auto& [intent, full] : {std::pair(0u, 255u), std::pair(1u, 65535u), std::pair(2u, 255u)}) {
+        pagesetup.intent_rgb = intent;
+        pagesetup.options3 = full > 255 ? unsigned(OPTION3_16BIT) : 0;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf({{plain, drawing}, {spaces, drawing}}), pages), 1);
+        for (const DRAWN& page : pages) {
+            SCOPED_TRACE(testing::Message() << "intent " << intent << ", page " << page.page.page_number);
+            const auto inks = [&](unsigned x) {
+                PIXEL pixel = page.at(x, 1);
+                pixel.values.resize(4);
+                return pixel;
+            };
+            EXPECT_EQ(inks(0), (PIXEL{{0, 0, 0, full}}));
+            EXPECT_NEAR(inks(2).values[3], full * 0.6, full / 255.);
+            EXPECT_EQ(inks(4), (PIXEL{{0, 0, 0, 0}}));
+            EXPECT_GT(inks(6).values[0], 0u) << "a grey of L*a*b* is a colour like any other";
+        }
+    }
+}
+
+// Text is sharp with one ink. An area is as deep as the pictures beside it, but paper doesn't take all inks at once;
+// only where the page becomes light in the end, they are the darkest black.
+TEST_F(PdfFilter, printsBlackOfOtherColourSpaces)
+{
+    std::ifstream file("/usr/share/color/icc/ghostscript/sgray.icc", std::ios::binary);
+    const std::string grey_profile{std::istreambuf_iterator<char>(file), {}};
+    const std::string spot = "/S[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]";
+    const auto resources = [](const std::string& more) {
+        return "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>/ColorSpace<</I[/ICCBased 3 0 R]" +
+               more + ">>>>";
+    };
+    const std::string square = " 6 0 2 4 re f BT /F 8 Tf 0 -1 Td (n) Tj ET";  // the letter is one too
+    pagesetup.device_spots = {{.name = "Gold", .band_type = BAND_METALLIC}};
+    for (const SERVER_COLOURSPACE printer : {CS_CMYK, CS_RGB}) {
+        pagesetup.colourspace = printer;
+        for (const std::string colour : {"0 0 0 rg", "/I cs 0 sc"}) {
+            std::vector<DRAWN> pages;
+            ASSERT_EQ(draw(pdf({{resources(spot), colour + square},
+                                {resources(""), colour + square},
+                                {resources("") + "/Group<</S/Transparency/CS/DeviceRGB>>", colour + square}},
+                               {stream("/N 1", grey_profile)}),
+                           pages),
+                      1);
+            for (const DRAWN& page : pages) {
+                SCOPED_TRACE(testing::Message()
+                             << colour << ", printer " << printer << ", page " << page.page.page_number);
+                PIXEL text = page.at(2, 1), area = page.at(7, 1);
+                text.values.resize(4);
+                area.values.resize(4);
+                const unsigned sum = std::accumulate(area.values.begin(), area.values.end(), 0u);
+                if (printer == CS_CMYK) {
+                    EXPECT_EQ(text, (PIXEL{{0, 0, 0, 255}}));
+                    EXPECT_GT(sum, 255u);
+                    EXPECT_LT(sum, 4 * 240u);
+                } else {
+                    EXPECT_EQ(text, area);
+                    EXPECT_EQ(sum, page.page.page_number == 1 ? 4 * 255u : 0u);
+                }
+            }
+        }
+    }
+}
+
+// Where there is no bold font, programs make letters thicker by a line around them.
+TEST_F(PdfFilter, printsThickenedBlackTextWithBlackInk)
+{
+    const std::string resources =
+        "/Resources<</ExtGState<</H<</ca 0.5>>>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>";
+    const std::string text = "0 0 0 rg 0 0 0 RG 1 w BT 2 Tr /F 4 Tf 2 0 Td (n) Tj ET ",
+                      red = "1 0 0 RG BT /F 4 Tf 2 0 Td (n) Tj ET ", group = "/Group<</S/Transparency/CS/DeviceRGB>>";
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf({{resources, text},
+                        {resources + group, text},
+                        {resources + group, text + "/H gs 1 0 0 rg 7 3 1 1 re f"},
+                        {resources, text + red}}),
+                   pages, 720, 720),
+              1);
+    for (const DRAWN& page : pages) {
+        unsigned black = 0, coloured = 0;
+        for (unsigned x = 0; x < 65; ++x) {
+            const PIXEL dot = page.at(x, 25);
+            black += dot == PIXEL{{0, 0, 0, 255}};
+            coloured += dot.values[1] > 0;
+        }
+        EXPECT_GT(black, 10u);
+        EXPECT_EQ(coloured > 0, page.page.page_number == 4) << "page " << page.page.page_number;
+    }
+}

@@ -1,0 +1,99 @@
+// What the inspection finds in a document, and changes in it.
+
+#include "filters/common/filter_test.h"
+
+#include <zlib.h>
+
+namespace {
+
+struct Inspection : FILTERTEST {
+    Inspection() : FILTERTEST("pdf.so") { pagesetup.colourspace = CS_CMYK; }
+};
+
+std::string packed(const std::string& dictionary, const std::string& data, bool right_checksum)
+{
+    std::string all(::compressBound(data.size()), '\0');
+    uLongf size = all.size();
+    ::compress(reinterpret_cast<Bytef*>(all.data()), &size, reinterpret_cast<const Bytef*>(data.data()), data.size());
+    if (!right_checksum) ++all[size - 1];
+    return "<<" + dictionary + "/Filter/FlateDecode/Length " + std::to_string(size) + ">>stream\n" +
+           all.substr(0, size) + "\nendstream";
+}
+
+// The first three objects are the catalogue, the page tree and the only page.
+std::string pdf(const std::string& resources, const std::vector<std::string>& more)
+{
+    std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>",
+                                     "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 8 4]>>",
+                                     "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + resources + ">>>>"};
+    objects.insert(objects.end(), more.begin(), more.end());
+    std::string pdf = "%PDF-1.4\n";
+    for (std::size_t i = 0; i < objects.size(); ++i)
+        pdf += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
+    return pdf + "trailer<</Root 1 0 R/Size " + std::to_string(objects.size() + 1) + ">>\n%%EOF\n";
+}
+
+std::string text(bool checksum_of_drawing, bool checksum_of_font)
+{
+    std::ifstream file("/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf", std::ios::binary);
+    const std::string font{std::istreambuf_iterator<char>(file), {}};
+    return pdf("/Font<</F 5 0 R>>",
+               {packed("", "BT /F 4 Tf (ab) Tj ET", checksum_of_drawing),
+                "<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+Serif/Encoding/WinAnsiEncoding/FirstChar 97/LastChar 98"
+                "/Widths[600 600]/FontDescriptor 6 0 R>>",
+                "<</Type/FontDescriptor/FontName/ABCDEF+Serif/Flags 32/FontBBox[0 0 1000 1000]/FontFile2 7 0 R>>",
+                packed("/Length1 " + std::to_string(font.size()), font, checksum_of_font)});
+}
+
+}  // namespace
+
+// Ghostscript would leave out letters without a word. Some programs write wrong checksums everywhere.
+TEST_F(Inspection, failsWhenAFontIsDamaged)
+{
+    const struct {
+        const char* what;
+        bool checksum_of_drawing, checksum_of_font;
+        int result;
+    } cases[] = {{"a sound font", true, true, 1},
+                 {"a damaged font", true, false, -1},
+                 {"a program without right checksums", false, false, 1}};
+    unsigned number = 4000;
+    for (const auto& c : cases) {
+        const KXLOGJOB log(++number);
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(text(c.checksum_of_drawing, c.checksum_of_font), pages), c.result) << c.what;
+        EXPECT_EQ(errorsOfJob(number).find("are damaged") != std::string::npos, c.result < 0) << c.what;
+    }
+}
+
+// From black over white to black, as offices write it.
+TEST_F(Inspection, joinsTheColoursOfAGradientByStraightLines)
+{
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf("/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 8 0]/Function 5 0 R>>>>",
+                       {packed("", "/S sh", true),
+                        packed("/FunctionType 0/Order 3/Domain[0 1]/Range[0 1]/Size[3]/BitsPerSample 8",
+                               std::string("\0\xFF\0", 3), true)}),
+                   pages, 720, 720),
+              1);
+    for (const unsigned x : {10, 20, 30}) EXPECT_NEAR(pages.at(0).at(x, 20).values[3], 255 - x * 255 / 40, 8) << x;
+}
+
+// As browsers write them, with the whole page for their domain.
+TEST_F(Inspection, keepsStripesOfGradients)
+{
+    for (const std::string direction : {"pop", "exch pop"}) {  // down and across
+        const std::string program = '{' + direction + " dup floor sub .5 le {0} {1} ifelse}";
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf("/Pattern<</P<</PatternType 2/Shading<</ShadingType 1/ColorSpace/DeviceGray"
+                           "/Domain[-9 9 -9 9]/Function 5 0 R>>>>>>",
+                           {packed("", "/Pattern cs /P scn 0 0 8 4 re f", true),
+                            packed("/FunctionType 4/Domain[-9 9 -9 9]/Range[0 1]", program, true)}),
+                       pages, 720, 720),
+                  1);
+        for (unsigned place = 2; place < 40; place += 5)
+            EXPECT_EQ(pages.at(0).at(direction == "pop" ? place : 20, direction == "pop" ? 20 : 39 - place).values[3],
+                      place % 10 < 5 ? 255u : 0u)
+                << direction << ' ' << place;
+    }
+}

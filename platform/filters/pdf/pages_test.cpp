@@ -1,0 +1,95 @@
+// Which pages come, and in which size.
+
+#include "filters/pdf/testing/pdf_filter.h"
+
+TEST_F(PdfFilter, drawsThePagesAskedForInTheirOwnShape)
+{
+    const std::vector<PAGE> document{
+        {"/CropBox[2 0 8 4]", "1 0 0 0 k 2 0 1 4 re f"},            // the left column of what is seen
+        {"/CropBox[2 0 8 4]/Rotate 90", "1 0 0 0 k 2 0 1 4 re f"},  // turned clockwise: the top line
+        {"/UserUnit 2", "1 0 0 0 k 0 0 8 4 re f"},
+        {"", ""},
+    };
+    const struct {
+        const char* what;
+        unsigned flags2, range;
+        std::vector<unsigned> numbers;
+    } cases[] = {
+        {"all", 0, 3, {1, 2, 3, 4}},
+        {"one", JOB2_PAGE_RANGE, 2, {2}},
+        {"some", JOB2_PAGE_RANGE, (2 << 16) + 3, {2, 3}},
+        {"to the end", JOB2_PAGE_RANGE, (3 << 16) + 0xFFFF, {3, 4}},
+        {"behind the end", JOB2_PAGE_RANGE, (7 << 16) + 0xFFFF, {}},
+    };
+    for (const auto& c : cases) {
+        job.flags2 = c.flags2;
+        job.input_pages = {RIPJOBPAGE{.page_number = c.range}};
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(pdf(document), pages), 1) << c.what;
+        std::vector<unsigned> numbers;
+        for (const DRAWN& one : pages) numbers.push_back(one.page.page_number);
+        EXPECT_EQ(numbers, c.numbers) << c.what;
+        if (numbers.size() == 4) {
+            EXPECT_EQ(pages[0].page.width, 6u);
+            EXPECT_EQ(pages[0].at(0, 2), (PIXEL{{255, 0, 0, 0}}));
+            EXPECT_EQ(pages[0].at(1, 2), (PIXEL{{0, 0, 0, 0}}));
+            EXPECT_EQ(pages[1].page.width, 4u);
+            EXPECT_EQ(pages[1].page.height, 6u);
+            EXPECT_EQ(pages[1].at(3, 0), (PIXEL{{255, 0, 0, 0}}));
+            EXPECT_EQ(pages[1].at(3, 1), (PIXEL{{0, 0, 0, 0}}));
+            EXPECT_EQ(pages[2].page.width, 16u);
+        }
+    }
+}
+
+TEST_F(PdfFilter, drawsPostScript)
+{
+    const std::string two =
+        "<</PageSize[8 4]>>setpagedevice 0.2 0.4 0.6 0.1 setcmykcolor 0 0 8 4 rectfill showpage "
+        "<</PageSize[6 4]>>setpagedevice [/Separation(Gold)/DeviceCMYK{0 exch dup 0}]setcolorspace 1 setcolor 0 0 8 4 rectfill showpage\n";
+    const std::string size_at_end =
+        "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: (atend)\n%%HiResBoundingBox: (atend)\n%%EndComments\n"
+        "0.2 0.4 0.6 0.1 setcmykcolor 10 10 36 18 rectfill\n%%Trailer\n%%BoundingBox: 10 10 15 12\n%%EOF\n";
+    ASSERT_LT(size_at_end.size(), 256u);
+    const struct {
+        const char* what;
+        std::string file;
+        unsigned type;
+        std::size_t pages;
+        unsigned width;
+    } cases[] = {
+        {"plain", "%!PS\n" + two, 51, 2, 8},
+        {"from a printer port", "\x1B%-12345X@PJL JOB\n@PJL ENTER LANGUAGE=POSTSCRIPT\n%!PS\n" + two + "\x1B%-12345X",
+         51, 2, 8},
+        {"picture",
+         "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n0.2 0.4 0.6 0.1 setcmykcolor 10 10 36 18 rectfill\n", 52,
+         1, 5},
+        {"picture with its size at the end", size_at_end, 52, 1, 5},
+        {"picture with its size at the end, and a preview",
+         std::string("\xC5\xD0\xD3\xC6\x0C\0\0\0", 8) + char(size_at_end.size()) + std::string(3, '\0') + size_at_end +
+             "II*preview",
+         52, 1, 5},
+        {"picture behind blank lines",
+         "\r\n\r\n%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n0.2 0.4 0.6 0.1 setcmykcolor 10 10 36 18 "
+         "rectfill\n",
+         52, 1, 5},
+        {"picture that names spots",
+         "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n%%DocumentCustomColors: (Gold)\n%%EndComments\n"
+         "0.2 0.4 0.6 0.1 setcmykcolor 10 10 1 2 rectfill\n",
+         52, 1, 5},
+    };
+    for (const auto& c : cases) {
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(c.file, pages), 1) << c.what;
+        EXPECT_EQ(job.type, c.type) << c.what;
+        ASSERT_EQ(pages.size(), c.pages) << c.what;
+        EXPECT_EQ(pages[0].page.width, c.width) << c.what;
+        PIXEL corner = pages[0].at(0, 0);
+        corner.values.resize(4);
+        EXPECT_EQ(corner, (PIXEL{{51, 102, 153, 25}})) << c.what;
+        if (c.pages == 2) {
+            EXPECT_EQ(pages[1].page.colours.at(4).name, "Gold") << c.what;
+            EXPECT_EQ(pages[1].at(0, 0), (PIXEL{{0, 0, 0, 0, 255}})) << c.what;
+        }
+    }
+}

@@ -1,0 +1,100 @@
+// Plates of spot colours.
+
+#include "filters/pdf/testing/pdf_filter.h"
+
+TEST_F(PdfFilter, givesSpotColoursPlatesOfTheirOwn)
+{
+    const std::string spots =
+        "/Resources<</ColorSpace<</S[/Separation/PANTONE#20Red 3 0 R 4 0 R]/Unused[/Separation/Gold 3 0 R 4 0 R]>>"
+        "/ExtGState<</O<</OP true/op true/OPM 1>>/T<</ca 0.5>>>>>>";
+    const std::vector<std::string> objects{"/DeviceCMYK",
+                                           "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0.8 0]>>"};
+    // cyan, and half of it under a spot that overprints
+    const std::string drawing = "1 0 0 0 k 0 0 8 4 re f /O gs /S cs 0.5 scn 0 0 4 4 re f";
+    for (const unsigned bits : {8, 16}) {
+        pagesetup.options3 = bits == 16 ? unsigned(OPTION3_16BIT) : 0;
+        const unsigned full = bits == 16 ? 65535 : 255;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf({{"", "0 0 0 1 k 0 0 4 4 re f"},
+                            {spots, drawing},
+                            {"", "0 1 0 0 k 0 0 4 4 re f"},
+                            {spots, "/S cs 1 scn 0 0 8 4 re f /T gs 0 1 0 0 k 4 0 4 4 re f"}},
+                           objects),
+                       pages),
+                  1);
+        ASSERT_EQ(pages.size(), 4u);
+        EXPECT_EQ(pages[3].at(0, 0), (PIXEL{{0, 0, 0, 0, full}})) << "beside something transparent";
+        EXPECT_EQ(canonicalServerColourspace(pages[0].page.files[0]), CS_CMYK);
+        EXPECT_EQ(pages[0].at(0, 0), (PIXEL{{0, 0, 0, full}}));
+        EXPECT_EQ(pages[2].at(0, 0), (PIXEL{{0, full, 0, 0}}));
+
+        const RIPJOBPAGE& page = pages[1].page;
+        EXPECT_EQ(canonicalServerColourspace(page.files[0]), CS_SEPARATIONS);
+        EXPECT_EQ(page.page_number, 2u);
+        ASSERT_EQ(page.colours.size(), 5u);
+        EXPECT_EQ(page.colours[3].band_type, BAND_BLACK);
+        EXPECT_EQ(page.colours[4].name, "PANTONE Red");
+        EXPECT_EQ(page.colours[4].channel, unsigned(SEP_EXTRA));
+        EXPECT_EQ(page.colours[4].device, (std::array<std::uint16_t, 4>{0, 0, 255, 204}));
+        const PIXEL pixel = pages[1].at(0, 0);
+        ASSERT_EQ(pixel.values.size(), 5u);
+        EXPECT_EQ(pixel.values[0], full);
+        EXPECT_EQ(pixel.values[1], 0u);
+        EXPECT_NEAR(pixel.values[4], full / 2., full / 255.);
+        EXPECT_EQ(pages[1].at(7, 0), (PIXEL{{full, 0, 0, 0, 0}}));
+    }
+}
+
+// Channels that a program has named after lights, and a gradient's mixture of a spot colour with black.
+TEST_F(PdfFilter, drawsMixturesInTheirOwnColourUnlessThePrinterHasAnInkOfThem)
+{
+    const std::string lights = "/L[/DeviceN[/Red/Green/Blue]/DeviceRGB 3 0 R]",
+                      mixture = "/M[/DeviceN[/Black/Gold]/DeviceCMYK 4 0 R]",
+                      gold = "/S[/Separation/Gold[/Lab<</WhitePoint[0.9642 1 0.8249]/Range[-128 127 -128 127]>>]"
+                             "<</FunctionType 2/Domain[0 1]/N 1/C0[100 0 0]/C1[65 70 80]>>]";
+    const auto function = [](const char* domain, const char* range, const char* program) {
+        return stream("/FunctionType 4/Domain[" + std::string(domain) + "]/Range[" + range + ']', program);
+    };
+    const std::vector<std::string> objects{
+        function("0 1 0 1 0 1", "0 1 0 1 0 1", "{}"),
+        function("0 1 0 1", "0 1 0 1 0 1 0 1", "{exch pop dup 0.2 mul exch dup 0.4 mul exch dup 0.6 mul exch 0 mul}"),
+        stream("/Type/XObject/Subtype/Form/BBox[0 0 8 4]/Group<</S/Transparency/CS/DeviceCMYK>>", "6 0 2 4 re f")};
+    const std::string drawing = "/Blend gs /L cs 0 0 1 sc 0 0 2 4 re f /M cs 0 1 sc 2 0 2 4 re f";
+    const auto page = [](const std::string& spaces, const std::string& content) {
+        return PAGE{"/Resources<</ColorSpace<<" + spaces +
+                        ">>/XObject<</Group 5 0 R>>/ExtGState<</Blend<</BM/Multiply>>>>>>",
+                    content};
+    };
+    const std::string document =
+        pdf({page(lights + mixture, drawing),
+             page(lights + mixture + gold, drawing + " /S cs 1 sc 4 0 2 4 re f 0 1 0 0 k /Group Do")},
+            objects);
+    const struct {
+        const char* what;
+        std::vector<CMYKCOLOUR> device_spots;
+        std::size_t plates[2];  // beside the process inks
+        PIXEL mixture;          // on the second page
+    } cases[] = {
+        {"no ink of the printer", {}, {0, 1}, {{51, 102, 153, 0, 0}}},
+        {"one", {{.name = "gold", .band_type = BAND_METALLIC}}, {1, 1}, {{0, 0, 0, 0, 255}}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        pagesetup.device_spots = c.device_spots;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(document, pages), 1);
+        for (std::size_t i = 0; i < 2; ++i) {
+            const PIXEL blue = pages.at(i).at(0, 0);
+            EXPECT_EQ(blue.values.size(), 4 + c.plates[i]);
+            EXPECT_GT(blue.values[0] + blue.values[1], 300u) << "cyan and magenta";
+            EXPECT_LT(blue.values[2], 60u);
+        }
+        EXPECT_EQ(pages[1].at(2, 0), c.mixture);
+        EXPECT_EQ(pages[1].at(4, 0).values.back(), 255u);
+        EXPECT_EQ(pages[1].at(6, 0), (PIXEL{{0, 255, 0, 0, 0}})) << "a group takes the colour from outside";
+        const CMYKCOLOUR& spot = pages[1].page.colours.at(4);
+        EXPECT_EQ(spot.name, "Gold");
+        EXPECT_TRUE(spot.flags & COLOUR_LAB);
+        EXPECT_EQ((std::array{spot.L, spot.a, spot.b}), (std::array{65., 70., 80.}));
+    }
+}
