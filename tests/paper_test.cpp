@@ -8,6 +8,7 @@
 #include "kxlib/system/units.h"
 
 #include <algorithm>
+#include <fstream>
 #include <gtest/gtest.h>
 
 namespace {

@@ -58,11 +58,12 @@ protected:
 
 TEST_F(PowerCut, losesNoDocumentThatWasAccepted)
 {
-    const DBASEFILEINFO proof = shop.publish("Proof", INPUT_DROP_FOLDER1 | INPUT_TCP, shop.port + 7);
+    const DBASEFILEINFO proof = shop.publish("Proof", INPUT_DROP_FOLDER1 | INPUT_SAMBA | INPUT_TCP, shop.port + 7);
     FTPSERVER ftp(fs::temp_directory_path() / ("power_cut_test_" + std::to_string(::getpid())));
     fs::create_directories(ftp.files / "out");
     power->syncAll();
 
+    const auto takenFromFolder = [&] { return waitUntil([&] { return fs::is_empty(shop.root / "drop/Proof"); }, 30s); };
     // Each returns when the server has accepted the document.
     const struct {
         const char* way;
@@ -71,7 +72,17 @@ TEST_F(PowerCut, losesNoDocumentThatWasAccepted)
         {"hot folder",
          [&](const std::string& document) {
              shop.drop("Proof", "dropped.plt", document);
-             return waitUntil([&] { return fs::is_empty(shop.root / "drop/Proof"); }, 30s);
+             return takenFromFolder();
+         }},
+        {"SMB",
+         [&](const std::string& document) {
+             const fs::path shares = ftp.directory / "shares";  // a guest might not reach the folder in its place here
+             std::ofstream(shares) << "force user = root\ninclude = " << (shop.root / "lib/smb.conf").string() << '\n';
+             std::ofstream(ftp.directory / "document") << document;
+             const SMBSERVER samba(ftp.directory / "samba", shares);
+             const std::string print = "smbclient -N -p " + std::to_string(samba.port) +
+                                       " //127.0.0.1/Proof_ -c 'print -' <" + shellWord(ftp.directory / "document");
+             return shell(print).status == 0 && takenFromFolder();
          }},
         {"raw port",
          [&](const std::string& document) {

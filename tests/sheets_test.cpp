@@ -95,7 +95,8 @@ protected:
             files.clear();
             std::error_code none;
             for (const auto& entry : fs::directory_iterator(server.root / "prints", none))
-                if (entry.path().extension() != ".part") files.push_back(entry);
+                // A client that waits for its pages saves pictures of them beside their print files.
+                if (entry.path().extension() != ".part" && entry.path().extension() != ".png") files.push_back(entry);
             return files.size() >= count || server.client("jobs").find("failed") != std::string::npos;
         });
         std::multiset<std::string> contents;

@@ -17,11 +17,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <filesystem>
 #include <malloc.h>
 #include <optional>
@@ -158,20 +158,19 @@ int runStartSteps(std::span<const STARTSTEP> steps)
 
 void runMainLoop(const DAEMON& daemon)
 {
-    std::time_t last_check = std::time(nullptr), last_trim = last_check, last_flush = last_check;
+    using CLOCK = std::chrono::steady_clock;
+    CLOCK::time_point last_trim = CLOCK::now(), last_flush = last_trim;
     while (!server_shutting_down) {
         while (::waitpid(0, nullptr, WNOHANG) > 0) {}  // those that KXCHILD started are in groups of their own
-        const std::time_t now = std::time(nullptr);
-        if (now - last_check >= 3600) {
-            const std::int64_t keep = daemon.log_keep_time();
-            if (now - last_trim > keep) {
-                KXLOG(LOG_LEVEL_SERVER, "Trimming log file");
-                LogErrorTrimLogfile(keep);
-                last_trim = now;
-            }
-            last_check = now;
+        const CLOCK::time_point now = CLOCK::now();
+        const std::int64_t keep = daemon.log_keep_time();
+        const auto since_trim = std::chrono::floor<std::chrono::seconds>(now - last_trim);
+        if (since_trim >= std::chrono::hours(1) && since_trim.count() > keep) {
+            KXLOG(LOG_LEVEL_SERVER, "Trimming log file");
+            LogErrorTrimLogfile(keep);
+            last_trim = now;
         }
-        if (now - last_flush >= 120) {
+        if (now - last_flush >= std::chrono::minutes(2)) {
             KXDBFlushCache();
             last_flush = now;
         }

@@ -6,6 +6,7 @@
 #include "tests/support/peers.h"
 
 #include <csignal>
+#include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
 

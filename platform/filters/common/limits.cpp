@@ -3,6 +3,7 @@
 #include "kxlib/system/decoder.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <fstream>
 #include <poll.h>
@@ -63,6 +64,8 @@ void keepToLimits()
     restartTimeLimit();
     limitMemory();
 }
+
+bool isFull(int error) { return error == ENOSPC || error == EDQUOT; }
 
 void restartTimeLimit()
 {

@@ -80,6 +80,8 @@ bool PDFINSPECTION::isDamaged(unsigned page)
     return damaged_.contains(page);
 }
 
+bool PDFINSPECTION::lacksRoom() { return child_->wait(std::chrono::seconds(2), abort_) == EXIT_DISK_IS_FULL; }
+
 std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
                                    const PDFPLATES& plates, const ABORTFLAG* abort)
 {
@@ -100,6 +102,8 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
         if (!line || (said += line->size()) > MOST_SAID) break;
         understand(document, *line);
     }
+    document.lacks_room = document.inspection && document.inspection->lacksRoom();
+    if (document.lacks_room) return document;
     ::unlink(exact.c_str());
     return std::nullopt;
 }

@@ -28,6 +28,7 @@ public:
     static std::unique_ptr<PDFINSPECTION> start(const KXPROGRAM& program, const ABORTFLAG* abort);
     std::optional<std::string> nextLine();  // empty: it has ended, or was stopped, or says too much
     bool isDamaged(unsigned page);          // waits until it is known
+    bool lacksRoom();                       // after its last line: whether it has ended for want of room on the disk
 
 private:
     std::unique_ptr<KXCHILD> child_;
@@ -45,6 +46,7 @@ struct PDFDOCUMENT {
     std::set<std::string> irreplaceable_fonts;  // composite ones; text in another would be random signs
     std::set<std::string> composite_fonts;      // and parts of others; text in an ordinary one would be wrong
     bool lacks_gothic = false;                  // Japanese text lacks its fonts, which are all without serifs
+    bool lacks_room = false;                    // for what would have to be drawn in place of the document
     bool needs_password = false;
     bool is_cut = false;  // Ghostscript would draw what is left without a word: pages without their fonts or pictures
 };

@@ -9,12 +9,14 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
+#include "kxlib/log/step.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/threads/guarded.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/system/start.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cmath>
 #include <cstring>
 #include <dlfcn.h>
@@ -49,13 +51,16 @@ public:
     explicit operator bool() const { return bool(lock_); }
     const std::string& path() const { return path_; }
 
-    // False: there is no such file.
+    // False: there is no such file. Throws when the disk doesn't take the link, since the job can't do without it.
     bool link(const std::string& target, const std::string& name) const
     {
         std::error_code error;
         const fs::path file = fs::canonical(target, error);
-        if (!error) fs::create_symlink(file, path_ + "/" + name, error);
-        return !error;
+        if (error) return false;
+        fs::create_symlink(file, path_ + "/" + name, error);
+        KXNoteWriteError(error.value());
+        if (error) throw fs::filesystem_error("Cannot draw the document", path_, error);
+        return true;
     }
 
 private:
@@ -183,7 +188,9 @@ void writeSizeInFront(const std::string& path, const std::string& copy)
     file << head;
     for (; from < end && file; from += piece)
         file << partOfFile(path, from, std::min<std::uint64_t>(piece, end - from));
-    if (!file.flush()) fs::remove(copy);  // and Ghostscript tells what is wrong with the original
+    if (file.flush()) return;
+    KXNoteWriteError(errno);
+    fs::remove(copy);  // and Ghostscript tells what is wrong with the original
 }
 
 // The width in inches that a PostScript file names in its first comments; 0 if there is none.
@@ -248,6 +255,11 @@ bool inspectDocument(READER& reader, const KXJOB& job, const PAGESETUP& pagesetu
     std::optional<PDFDOCUMENT> document =
         readPdf(besideThisPlugin("pdf.inspect"), receivedFile(job).path, exact, plates, object.abort);
     if (!document) return true;
+    if (document->lacks_room) {
+        KXLOG(LOG_LEVEL_ERROR, "There is no room on the disk for a copy of %s", job.name.c_str());
+        KXNoteFailureCause(FAILURE_NO_ROOM);
+        return false;
+    }
     if (document->needs_password || document->is_cut) {
         KXLOG(LOG_LEVEL_ERROR, "%s %s", job.name.c_str(),
               document->is_cut ? "is incomplete: the end of the file is missing. Send it again"

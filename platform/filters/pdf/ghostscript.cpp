@@ -43,12 +43,14 @@ constexpr const char* ASIAN_FONT = "/usr/share/fonts/truetype/wqy/wqy-zenhei.ttc
 // Ghostscript has one font for all Japanese text whose own isn't embedded, usually one with serifs. This list of fonts
 // takes the place of the system's.
 constexpr const char *GOTHIC_FONT = "/usr/share/fonts/truetype/fonts-japanese-gothic.ttf", *FONT_LISTS = "fontlists";
-void listGothicFont(const std::string& directory)
+// False: errno tells why it can't.
+bool listGothicFont(const std::string& directory)
 {
     std::error_code error;
     std::filesystem::create_directory(directory + '/' + FONT_LISTS, error);
-    std::ofstream(directory + '/' + FONT_LISTS + "/cidfmap")
-        << "/Adobe-Japan1 << /FileType /TrueType /Path (" << GOTHIC_FONT << ") /SubfontID 0 /CSI [(Japan1) 4] >> ;\n";
+    std::ofstream list(directory + '/' + FONT_LISTS + "/cidfmap");
+    list << "/Adobe-Japan1 << /FileType /TrueType /Path (" << GOTHIC_FONT << ") /SubfontID 0 /CSI [(Japan1) 4] >> ;\n";
+    return bool(list.flush());
 }
 
 // Says each page's size before its first byte: the plain 16-bit device writes nothing but pixels.
@@ -371,11 +373,12 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
     const std::string scratch = drawing.directory + "/scratch";
     std::error_code error;
     std::filesystem::create_directory(scratch, error);
+    if (!error && drawing.gothic && !listGothicFont(drawing.directory)) error.assign(errno, std::generic_category());
     if (error) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot make %s: %s", scratch.c_str(), error.message().c_str());
+        KXNoteWriteError(error.value());
+        KXLOG(LOG_LEVEL_ERROR, "Cannot write to %s: %s", drawing.directory.c_str(), error.message().c_str());
         return nullptr;
     }
-    if (drawing.gothic) listGothicFont(drawing.directory);
     KXPROGRAM program{.path = ghostscript_program,
                       .arguments = arguments(drawing),
                       .environment = KXLimitsOfDocuments(KXGetVariables()->ghostscript_time_limit),

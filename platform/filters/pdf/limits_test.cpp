@@ -1,6 +1,8 @@
 // What a document can't do to the server.
 
 #include "filters/pdf/testing/pdf_filter.h"
+#include "kxlib/log/step.h"
+#include "tests/support/small_disk.h"
 
 #include <fstream>
 #include <sys/stat.h>
@@ -39,6 +41,52 @@ TEST_F(PdfFilter, endsWhatTakesTooMuch)
         std::vector<DRAWN> pages;
         EXPECT_EQ(draw("%!PS\n<</PageSize[8 4]>>setpagedevice " + c.program + "\n", pages), c.result) << c.what;
         EXPECT_NE(errorsOfJob(number).find(c.message), std::string::npos) << c.what;
+    }
+}
+
+// A job without its profiles, the copy of its document or a scratch file would be drawn in other colours, in another
+// size or not at all.
+TEST_F(PdfFilter, waitsForRoomOnADiskThatTakesNoFurtherFiles)
+{
+    const SMALLDISK disk(fs::absolute("few_files"), "10m,nr_inodes=40");
+    if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
+    fs::create_directories("lib/icc");
+    for (const char* const name : {"default_cmyk.icc", "a98.icc"})
+        fs::copy_file(fs::path("/usr/share/color/icc/ghostscript") / name, fs::path("lib/icc") / name,
+                      fs::copy_options::overwrite_existing);
+    pagesetup.press_profile = "default_cmyk.icc";
+    pagesetup.rgb_profile = "a98.icc";
+    const struct {
+        const char* what;
+        std::string document;
+    } cases[] = {
+        {"CMYK and RGB in a group",
+         pdf({{"/Group<</S/Transparency/CS/DeviceRGB>>/Resources<</ExtGState<</H<</ca 0.5>>>>>>",
+               "0.2 0.4 0.6 0.1 k 0 0 4 4 re f /H gs 0 0.8 0.2 rg 4 0 4 4 re f"}})},
+        {"size at the end",
+         "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: (atend)\n%%EndComments\n0 0.8 0.2 setrgbcolor 10 10 36 18 rectfill\n"
+         "%%Trailer\n%%BoundingBox: 10 10 18 14\n%%EOF\n"},
+    };
+    unsigned number = 3000;
+    for (const auto& c : cases) {
+        std::vector<DRAWN> wanted;
+        ASSERT_EQ(draw(c.document, wanted), 1) << c.what;
+        variables().temp_dir = disk.path;
+        unsigned free = 0;
+        for (bool drawn = false; !drawn && free < 30; ++free) {
+            unsigned others = 0;
+            while (std::ofstream(disk.path / std::to_string(others))) ++others;
+            for (unsigned i = 0; i < free; ++i) fs::remove(disk.path / std::to_string(i));
+            const KXSTEPLOG log(++number);
+            std::vector<DRAWN> pages;
+            drawn = draw(c.document, pages) == 1;
+            if (!drawn) EXPECT_EQ(log.cause(), FAILURE_NO_ROOM) << c.what << ", room for " << free << " files";
+            else
+                for (const unsigned x : {1, 6}) EXPECT_EQ(pages.at(0).at(x, 1), wanted.at(0).at(x, 1)) << c.what;
+        }
+        EXPECT_GT(free, 3u) << c.what;
+        EXPECT_LT(free, 30u) << c.what << ": it is drawn when there is room";
+        variables().temp_dir = usual.temp_dir;
     }
 }
 

@@ -84,8 +84,6 @@ void show(unsigned id, JOBCHANGE change, ABORTFLAG* worker)
         entry.process_time.reset();
     }
     const bool moved = !is_new && before.queue != entry.row.queue;
-    if (moved && isFinished(entry.row.queue) && !q.unprinted.contains(entry.row.received))
-        q.news.printed.push_back(entry.row.received);
     if (moved && !isFinished(entry.row.queue)) entry.percent = 0;
     entry.outdated = !change.record || moved;
     keep(entry, change.record ? change.record : entry.lent.lock());
@@ -179,7 +177,14 @@ int jobqueue::commit(CHANGES changes, bool must_fit, ABORTFLAG* worker)
 
     const std::lock_guard lock(q.mutex);
     q.unwritten = std::move(all);
-    for (auto& [id, change] : changes) show(id, std::move(change), worker);
+    std::set<std::string> documents;  // that were still to be printed
+    for (auto& [id, change] : changes) {
+        const ENTRY* const before = entryOf(id);
+        if (before && q.unprinted.contains(before->row.received)) documents.insert(before->row.received);
+        show(id, std::move(change), worker);
+    }
+    std::ranges::copy_if(documents, std::back_inserter(q.news.printed),
+                         [](const std::string& document) { return !q.unprinted.contains(document); });
     return 0;
 }
 

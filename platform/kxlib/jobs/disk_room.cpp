@@ -11,15 +11,15 @@
 #include "kxlib/threads/pool.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
-#include <ctime>
 #include <fcntl.h>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <tuple>
+#include <unistd.h>
 
 using namespace std::chrono_literals;
 using CLOCK = std::chrono::steady_clock;
@@ -34,18 +34,26 @@ struct {
     std::map<unsigned, KXLACKOFROOM> lacking;  // by job
 } steps;
 
-void warnOfFullDisk(const std::string& directory)
+void warnThatJobsWait(const std::string& directory)
 {
-    constexpr std::time_t pause = 600;
-    static std::atomic<std::time_t> warned = 0;
-    const std::time_t now = std::time(nullptr);
-    if (now - warned < pause) return;
-    warned = now;
-    if (canBeChanged(directory))
-        KXLOG(LOG_LEVEL_WARNING, "The disk of %s is full, jobs wait for room", directory.c_str());
-    else
-        KXLOG(LOG_LEVEL_WARNING, "Cannot write to %s: %s. Jobs wait until that is possible", directory.c_str(),
-              std::strerror(errno));
+    constexpr auto pause = 10min;
+    static std::mutex mutex;
+    static std::map<std::string, CLOCK::time_point> warned;  // by what was said
+    const std::string why = KXWhyNotWritable(directory);
+    const std::string warning = why.empty() ? "The disk of " + directory + " is full, jobs wait for room"
+                                            : why + ". Jobs wait until that is possible";
+    const std::lock_guard lock(mutex);
+    const auto [last, is_first] = warned.try_emplace(warning, CLOCK::now());
+    if (!is_first && CLOCK::now() - last->second < pause) return;
+    last->second = CLOCK::now();
+    KXLOG(LOG_LEVEL_WARNING, "%s", warning.c_str());
+}
+
+// Finished jobs go for it, as makeRoomIn says.
+bool hasRoom(const std::string& directory, std::uint64_t bytes, std::uint64_t in_all)
+{
+    return KXWhyNotWritable(directory).empty() &&
+           (static_cast<std::uint64_t>(GetFreeDiskSpace(directory)) >= in_all || makeRoomIn(directory, bytes, in_all));
 }
 
 // Where pages are written, and where Ghostscript keeps what it has read of them.
@@ -53,10 +61,9 @@ bool isLow()
 {
     const SERVERVARIABLES& server = *KXGetVariables();
     for (const std::string& directory : {server.print_dir, server.temp_dir}) {
-        const std::int64_t reserve = KXDiskReserve(directory);
-        if (GetFreeDiskSpace(directory) >= reserve || makeRoomIn(directory, static_cast<std::uint64_t>(reserve)))
-            continue;
-        warnOfFullDisk(directory);
+        const auto reserve = static_cast<std::uint64_t>(KXDiskReserve(directory));
+        if (hasRoom(directory, reserve, reserve)) continue;
+        warnThatJobsWait(directory);
         return true;
     }
     return false;
@@ -124,7 +131,10 @@ bool makesRoomFor(const KXJOB& page, std::int64_t too_little)
     const auto reserve = static_cast<std::uint64_t>(KXDiskReserve(directory));
     for (;;) {
         if (makeRoomIn(directory, std::max(reserve, notablyMoreThan(too_little)))) return !isLow();
-        if (!canBeChanged(directory)) return false;
+        if (!KXWhyNotWritable(directory).empty()) {
+            warnThatJobsWait(directory);
+            return false;
+        }
         const std::int64_t free = GetFreeDiskSpace(directory);
         const OTHERS others = othersBeside(page);
         if (others.behind.empty()) return !others.leave && !isLow() && takesReserve(directory);  // the last try
@@ -186,16 +196,24 @@ std::int64_t KXDiskReserve(const std::string& directory)
     return std::min(usual, GetTotalDiskSpace(directory) / 8);
 }
 
+std::string KXWhyNotWritable(const std::string& directory)
+{
+    // After an error the kernel may refuse all writes without calling the file system read-only.
+    const auto refusesFiles = [&] {
+        const UniqueFd file(::open(directory.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
+        return !file && errno == EROFS;
+    };
+    if (::access(directory.c_str(), W_OK) == 0 && !refusesFiles()) return {};
+    return "Cannot write to " + directory + ": " + std::strerror(errno);
+}
+
 bool KXHasRoomToReceive(const std::string& directory, std::uint64_t bytes, std::uint64_t still_to_come)
 {
     // A disk full of documents that can't be imaged would never empty. What nodes have made can be printed.
     const bool documents = directory == KXGetVariables()->spool_dir;
     const auto stays_free = static_cast<std::uint64_t>(documents ? 2 * KXDiskReserve(directory) : 0);
-    const std::uint64_t all = std::max(bytes, still_to_come);
-    if (static_cast<std::uint64_t>(GetFreeDiskSpace(directory)) >= all + stays_free ||
-        makeRoomIn(directory, bytes + stays_free, all + stays_free))
-        return true;
-    warnOfFullDisk(directory);
+    if (hasRoom(directory, bytes + stays_free, std::max(bytes, still_to_come) + stays_free)) return true;
+    warnThatJobsWait(directory);
     return false;
 }
 

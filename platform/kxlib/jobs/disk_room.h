@@ -18,6 +18,8 @@
 inline constexpr const char* room_on_the_disk = "room on the disk";  // for KXJOB::waits_for
 
 std::int64_t KXDiskReserve(const std::string& directory);  // bytes
+// Empty: it is writable. Otherwise a sentence without its full stop: there may be room, but not for anybody to use.
+std::string KXWhyNotWritable(const std::string& directory);
 
 // Before a start writes anything: a full disk keeps no server from starting, since space was kept for that beside the
 // queue.

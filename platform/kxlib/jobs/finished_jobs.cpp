@@ -3,6 +3,7 @@
 #include "kxlib/jobs/finished_jobs.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -14,7 +15,6 @@
 #include <map>
 #include <mutex>
 #include <sys/stat.h>
-#include <unistd.h>
 
 namespace {
 
@@ -72,7 +72,7 @@ void findMore(FOUNDJOBS& found, dev_t disk, std::uint64_t wanted)
 bool removeFinishedJobs(const std::string& directory, std::uint64_t bytes, std::uint64_t in_all)
 {
     struct stat disk;
-    if (::stat(directory.c_str(), &disk) != 0 || !canBeChanged(directory)) return false;
+    if (::stat(directory.c_str(), &disk) != 0 || !KXWhyNotWritable(directory).empty()) return false;
     const std::uint64_t wanted = bytes + bytesKeptFree(directory);
     const std::lock_guard lock(mutex);
     FOUNDJOBS& found = found_jobs[disk.st_dev];
@@ -102,8 +102,6 @@ void removeOlderThan(unsigned days)
 }
 
 }  // namespace
-
-bool canBeChanged(const std::string& directory) { return ::access(directory.c_str(), W_OK) == 0; }
 
 bool makeRoomIn(const std::string& directory, std::uint64_t bytes, std::uint64_t in_all)
 {

@@ -22,5 +22,4 @@ void catchUpAfterFullDisk();          // writes the changes that found no room, 
 // Whether the directory's disk has so much room. Finished jobs go for it, the oldest first, but none when all of them
 // wouldn't leave `in_all`, which is what is needed sooner or later.
 bool makeRoomIn(const std::string& directory, std::uint64_t bytes, std::uint64_t in_all = 0);
-bool canBeChanged(const std::string& directory);  // where nothing can be removed, removing jobs makes no room
-void forgetSearchForRoom();                       // other jobs were loaded
+void forgetSearchForRoom();  // other jobs were loaded

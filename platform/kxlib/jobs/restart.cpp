@@ -193,7 +193,10 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
         const std::lock_guard inner(q.mutex);
         q.jobs.reserve(rows.size());
         for (const JOBROW& row : rows) {
-            q.jobs[row.id].row = row;
+            ENTRY& entry = q.jobs[row.id];
+            entry.row = row;
+            // The record tells the progress of the step before.
+            if (!isFinished(row.queue) && row.status != JOBSTATUS_AVAILABLE) entry.percent = 0;
             list(row);
             q.last = std::max(q.last, row.position);
         }
@@ -207,6 +210,7 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
         if (!names) names = in_work ? FILENAMES::ofAllFiles() : FILENAMES::ofReceivedFiles();
         return names->contains(name);
     }));
+    for (const std::string& document : std::exchange(q.news, {}).printed) markAsPrinted(document);
     const std::lock_guard inner(q.mutex);
     q.callbacks = std::make_shared<const KXJOBCALLBACKS>(std::move(callbacks));
     return 0;

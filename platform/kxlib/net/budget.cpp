@@ -207,8 +207,10 @@ bool KXARRIVAL::take(std::uint64_t bytes, std::uint64_t still_to_come)
         !waitFor([&] { return senders.count(*this, std::max(taken_ - bytes_, had / 8), still_to_come); }))
         return false;
     const SERVERVARIABLES& server = *KXGetVariables();
-    if (KXRoomToReceive(kind_ == DOCUMENT ? server.spool_dir : server.print_dir, bytes, still_to_come)) return true;
-    KXLOG(LOG_LEVEL_ERROR, "No room on the disk for what comes from %s", address_.c_str());
+    const std::string& directory = kind_ == DOCUMENT ? server.spool_dir : server.print_dir;
+    if (KXRoomToReceive(directory, bytes, still_to_come)) return true;
+    if (const std::string why = KXWhyNotWritable(directory); !why.empty()) KXLOG(LOG_LEVEL_ERROR, "%s", why.c_str());
+    else KXLOG(LOG_LEVEL_ERROR, "No room on the disk for what comes from %s", address_.c_str());
     return false;
 }
 

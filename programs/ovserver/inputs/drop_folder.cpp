@@ -248,8 +248,10 @@ bool DROPFOLDER::take(const HELDPATH& top, const std::string& name, const TRACKE
     }
     refusals_.erase("");
     const auto received = std::chrono::duration_cast<std::chrono::seconds>(file.last_change - file.first_seen);
-    const std::string why_not = canBeMoved(path) || hasRoomFor(file.size) ? taker_.take(opened, path, name, received)
-                                                                          : "There is no room for it on the disk";
+    std::string why_not;
+    if (canBeMoved(path) || hasRoomFor(file.size)) why_not = taker_.take(opened, path, name, received);
+    else if (why_not = KXWhyNotWritable(KXGetVariables()->spool_dir); why_not.empty())
+        why_not = "There is no room for it on the disk";
     if (!why_not.empty()) refuse(name, why_not);
     return why_not.empty();
 }

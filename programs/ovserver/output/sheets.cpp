@@ -191,9 +191,10 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
 // For each printer with waiting jobs: what is complete, and all of it when one has waited long enough.
 void askForWaiting(const KIND& kind)
 {
+    const auto jobs = KXJobGetGenericQueue(kind.queue);
     const std::int64_t now = std::time(nullptr), latest = now - longest_wait.count();
     std::map<int, bool> waited_long;
-    for (const auto& job : KXJobGetGenericQueue(kind.queue))
+    for (const auto& job : jobs)
         if (job->status == JOBSTATUS_WAITING)
             waited_long[KXJobPrinterId(*job)] |= job->done_time <= latest || job->done_time > now;  // the clock was set
     for (const auto& [printer_id, all] : waited_long)

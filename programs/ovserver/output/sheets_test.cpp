@@ -198,11 +198,12 @@ TEST_F(Sheets, nothingIncompleteWaitsForEver)
     KXJOB back{.name = "back", .id = AllocateJobNo(), .status = JOBSTATUS_HELD, .queue = QUEUE_RENDER};
     back.document = book;
     ASSERT_EQ(KXJobAddToQueue(back), 0);
-    const unsigned overdue[] = {add({"a", 20, 3, 'a'}, "contone", QUEUE_NEST),
-                                add({"front", 5, 1, 'f'}, "pages", QUEUE_DUPLEX, book)};
+    const unsigned overdue = add({"front", 5, 1, 'f'}, "pages", QUEUE_DUPLEX, book),
+                   of_a_clock_set_back = add({"a", 20, 3, 'a'}, "contone", QUEUE_NEST);
     add({"fresh", 20, 3, 'b'}, "levels", QUEUE_NEST);
     stop();
-    for (const unsigned id : overdue) KXJobUpdate(id, [](KXJOB& job) { job.done_time -= 180; });
+    KXJobUpdate(overdue, [](KXJOB& job) { job.done_time -= 180; });
+    KXJobUpdate(of_a_clock_set_back, [](KXJOB& job) { job.done_time += 7200; });
     ASSERT_EQ(KXInitialiseOutputs(), 0);
     EXPECT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 2 && idle(); }));
     EXPECT_EQ(names(QUEUE_NEST) + names(QUEUE_DUPLEX), "fresh 1; ");

@@ -7,11 +7,21 @@
 #include "shared/render/job/process.h"
 
 #include <algorithm>
+#include <chrono>
 #include <ctime>
+
+using namespace std::chrono_literals;
+
+// Seconds. A poll that lies ahead was made before the clock was set back.
+static std::int64_t untilDue(std::int64_t last_poll, unsigned interval)
+{
+    const std::int64_t now = std::time(nullptr);
+    return last_poll > now ? 0 : last_poll + interval - now;
+}
 
 bool isPollDue(std::int64_t last_poll, unsigned stored_interval, unsigned flags)
 {
-    return flags & POLL_MANUAL || last_poll == 0 || std::time(nullptr) >= last_poll + pollInterval(stored_interval);
+    return flags & POLL_MANUAL || untilDue(last_poll, pollInterval(stored_interval)) <= 0;
 }
 
 bool POLLER::unlock(int connection)
@@ -27,14 +37,15 @@ bool POLLER::unlock(int connection)
 int POLLER::start()
 {
     const auto manage = [this](ABORTFLAG& abort) {
-        std::int64_t next = 0;  // A source whose poll fails isn't due again before its interval is over.
+        using CLOCK = std::chrono::steady_clock;
+        CLOCK::time_point next{};  // A source whose poll fails isn't due again before its interval is over.
         while (abort == 0 && !server_shutting_down) {
-            const std::int64_t now = std::time(nullptr);
             if (!locked()) {
-                if (look_.exchange(false) || now >= next) next = now + addAutomaticRequests(now);
+                if (look_.exchange(false) || CLOCK::now() >= next) next = CLOCK::now() + addAutomaticRequests();
                 startRequests();
             }
-            changed_.wait(std::chrono::seconds(locked() ? 3600 : std::max<std::int64_t>(1, next - now)));
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(next - CLOCK::now());
+            changed_.wait(locked() ? 1h : std::max<std::chrono::milliseconds>(1s, left));
         }
     };
     return threadpoolExecute(manage) ? 0 : -1;
@@ -70,16 +81,13 @@ void POLLER::logRequests()
     }
 }
 
-std::int64_t POLLER::addAutomaticRequests(std::int64_t now)
+std::chrono::seconds POLLER::addAutomaticRequests()
 {
-    std::int64_t next = now + 3600;
+    std::chrono::seconds next = 1h;
     for (const POLLEDSOURCE& source : kind_.sources()) {
-        const std::int64_t due = source.last_poll + source.interval;
-        if (source.last_poll != 0 && due > now) {
-            next = std::min(next, due);
-            continue;
-        }
-        next = std::min<std::int64_t>(next, now + source.interval);
+        const std::chrono::seconds left(untilDue(source.last_poll, source.interval));
+        next = std::min(next, left > 0s ? left : std::chrono::seconds(source.interval));
+        if (left > 0s) continue;
         const auto hasRequest = [&](bool running) {
             const std::lock_guard lock(mutex_);
             return std::ranges::any_of(requests_,
@@ -90,7 +98,7 @@ std::int64_t POLLER::addAutomaticRequests(std::int64_t now)
         enqueue(source.id, 0);
         for (int i = 0; source.extra_polls && !again && i < 2; ++i) enqueue(source.id, POLL_MANUAL);
     }
-    return next > now ? next - now : 5;
+    return next;
 }
 
 void POLLER::startRequests()

@@ -5,6 +5,7 @@
 #include "kxlib/threads/pool.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <list>
@@ -57,7 +58,7 @@ private:
     };
     bool enqueue(int id, unsigned flags);  // false: dropped
     void logRequests();
-    std::int64_t addAutomaticRequests(std::int64_t now);  // seconds until the next one is due
+    std::chrono::seconds addAutomaticRequests();  // until the next one is due
     void startRequests();
 
     const KIND kind_;

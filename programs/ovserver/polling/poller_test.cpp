@@ -65,7 +65,8 @@ TEST_P(Polling, visitsWhatIsDueAndWhatClientsAskFor)
     const std::int64_t now = std::time(nullptr);
     sources = {{.id = 1, .name = "never polled"},
                {.id = 2, .name = "just polled", .last_poll = now},
-               {.id = 3, .name = "due", .last_poll = now - 100, .extra_polls = true}};
+               {.id = 3, .name = "due", .last_poll = now - 100, .extra_polls = true},
+               {.id = 4, .name = "polled before the clock was set back", .last_poll = now + 5000}};
     ASSERT_EQ(poller.start(), 0);
     ASSERT_TRUE(soon([] { return polled(1) == 1; }));
     for (int i = 0; i < 5; ++i) poller.addRequest(2, POLL_MANUAL);
@@ -74,6 +75,7 @@ TEST_P(Polling, visitsWhatIsDueAndWhatClientsAskFor)
     EXPECT_TRUE(soon([] { return polled(2) == 3 && polled(3) == 3; }))
         << "a fourth request is dropped; an automatic poll brings two manual ones";
     EXPECT_EQ(polled(1), 1u);
+    EXPECT_EQ(polled(4), 1u);
     EXPECT_TRUE(!GetParam() || most_at_once == 1);
 }
 

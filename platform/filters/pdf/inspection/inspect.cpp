@@ -30,15 +30,18 @@
 #include "soft_letters.h"
 
 #include "filters/common/limits.h"
+#include "kxlib/system/decoder.h"
 
 #include <qpdf/QPDF.hh>
 #include <qpdf/QPDFExc.hh>
 #include <qpdf/QPDFPageDocumentHelper.hh>
+#include <qpdf/QPDFSystemError.hh>
 #include <qpdf/QPDFWriter.hh>
 
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <unistd.h>
 
 namespace {
 
@@ -88,7 +91,10 @@ void write(QPDF& pdf, const std::string& path)
         writer.setStreamDataMode(qpdf_s_preserve);
         writer.setPreserveEncryption(false);
         writer.write();
-    } catch (const std::exception& error) {  // the original will do
+    } catch (const std::exception& error) {
+        const auto* const known = dynamic_cast<const QPDFSystemError*>(&error);
+        if (known && isFull(known->getErrno())) ::_exit(EXIT_DISK_IS_FULL);
+        // The original will do.
         say("warning Parts of the document may look different, since no copy of it can be written:", error);
         std::filesystem::remove(path);
     }

@@ -4,6 +4,7 @@
 #include "replaced.h"
 
 #include "filters/common/limits.h"
+#include "kxlib/system/decoder.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -52,6 +53,14 @@ FILE* popen(const char*, const char* mode)
 }
 
 int pclose(FILE* stream) { return std::fclose(stream); }
+
+// Without its scratch files Ghostscript would crash or say that the page can't be drawn.
+int mkstemp64(char* name)
+{
+    const int file = REPLACED(mkstemp64)(name);
+    if (file < 0 && isFull(errno)) ::_exit(EXIT_DISK_IS_FULL);
+    return file;
+}
 
 // The device for spot colours expects a file and seeks after each line, but its lines come in the order that a pipe
 // needs.

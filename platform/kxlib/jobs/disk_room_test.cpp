@@ -1,0 +1,187 @@
+#include "kxlib/files/files.h"
+#include "kxlib/files/stream.h"
+#include "kxlib/jobs/disk_room.h"
+#include "kxlib/jobs/testing/jobs_fixture.h"
+#include "kxlib/log/step.h"
+#include "tests/support/small_disk.h"
+
+TEST_F(Jobs, aPageThatFindsNoRoomIsTriedAloneBeforeItFails)
+{
+    const KXJOB first = jobIn(QUEUE_IMAGE, 1), second = jobIn(QUEUE_IMAGE, 2);
+    for (const KXJOB& job : {first, second}) KXJobAddToQueue(job);
+    {
+        KXPAGEWRITER one(first), other(second);
+        EXPECT_TRUE(one.mayTryAgain(first) && other.mayTryAgain(second)) << "they shared the disk";
+        EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(first)) << "it gets the disk to itself";
+    }
+    EXPECT_TRUE(KXRoomForSteps(QUEUE_IMAGE)(first));
+
+    const auto triesUntilItFails = [&] {
+        int tries = 1;
+        while (tries < 10 && KXPAGEWRITER(first).mayTryAgain(first)) ++tries;
+        return tries;
+    };
+    KXJobAddToQueue(jobIn(QUEUE_PRINT, 3));
+    EXPECT_EQ(triesUntilItFails(), 10) << "a job that is still to be printed will leave room";
+    KXJobSetStatus(3, JOBSTATUS_HELD);
+    EXPECT_LT(triesUntilItFails(), 4) << "nobody will";
+}
+
+TEST_F(Jobs, pagesGiveWayOnALowDisk)
+{
+    KXShutdownJobQueue();
+    const SMALLDISK disk(root / "raster", "40m");  // of which 5 MB are the reserve
+    if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    const auto page = [&](unsigned id, int printer, JOBSTATUS status = JOBSTATUS_WAITING) {
+        KXJOB job = withFile(jobIn(QUEUE_PRINT, id, status), file("spool/" + std::to_string(id)), 7);
+        job.printer_id = printer;
+        job.document = id;
+        job.document_page = 1;
+        job.size = 1 << 20;
+        job.waits_for = "the printer";
+        job.output_pages = {{.type = PAGE_PRINT,
+                             .files = {{.path = file("raster/" + std::to_string(id), std::string(job.size, 'x'))}}}};
+        KXJobAddToQueue(job);
+    };
+    page(1, 1, JOBSTATUS_HELD);
+    page(2, 1, JOBSTATUS_ACTIVE);
+    for (const unsigned id : {3, 4, 5, 6}) page(id, 1);
+    page(7, 2);
+    KXJOB next = jobIn(QUEUE_IMAGE, 8), last = jobIn(QUEUE_IMAGE, 9);
+    next.printer_id = next.document = 3;
+    last.printer_id = 1;
+    last.document = 9;
+    for (const KXJOB& job : {next, last}) KXJobAddToQueue(job);
+    std::ofstream(disk.otherData()) << std::string(fs::space(disk.path).available - (5 << 19), 'x');
+
+    const auto room = KXRoomForSteps(QUEUE_IMAGE);
+    EXPECT_TRUE(room(next)) << "its printer has nothing else";
+    std::vector<unsigned> gave_way;
+    for (const auto& job : KXJobGetGenericQueue(QUEUE_IMAGE))
+        if (job->id < next.id) gave_way.push_back(job->id);
+    EXPECT_EQ(gave_way, (std::vector{1u, 5u, 6u})) << "the held one, and then the last ones";
+    EXPECT_EQ(KXJobFindByJobIDReadonly(1)->status, JOBSTATUS_HELD);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(5)->waits_for, "") << "it has nothing to do with a printer for now";
+    std::ofstream(disk.otherData(), std::ios::app) << std::string(1 << 20, 'x');
+    EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(last)) << "all others are before it";
+}
+
+TEST_F(Jobs, waitWhileADiskRefusesAllWrites)
+{
+    const KXJOB page = jobIn(QUEUE_IMAGE, 1);
+    KXJobAddToQueue(page);
+    fs::create_directory("raster");
+    // What a failing disk does to its file system. Much is free there, and no flag says that nobody can use it.
+    if (std::system("truncate -s 40M disk && /sbin/mkfs.ext4 -q disk && mount -o loop disk raster") != 0)
+        GTEST_SKIP() << "no file system can be mounted here";
+    EXPECT_EQ(std::system("mount -o remount,abort raster"), 0);
+    for (int tries = 0; tries < 5; ++tries) EXPECT_TRUE(KXPAGEWRITER(page).mayTryAgain(page));
+    EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(page));
+    EXPECT_EQ(KXWhyNotWritable("raster"), "Cannot write to raster: Read-only file system");
+    ::umount2("raster", MNT_DETACH);
+    EXPECT_TRUE(KXRoomForSteps(QUEUE_IMAGE)(page)) << "it goes on at once";
+}
+
+TEST_F(Jobs, aFailedWriteTellsWhetherTheDiskWasFull)
+{
+    for (const bool full : {true, false}) {
+        const KXSTEPLOG log(1);
+        KXFILE written = KX_fopen(full ? "/dev/full" : file("spool/page"), "wb");
+        std::fputs("page", written.get());
+        EXPECT_EQ(KX_fclose(written) != 0, full);
+        EXPECT_EQ(log.cause(), full ? FAILURE_NO_ROOM : FAILURE_OF_ITS_OWN);
+    }
+}
+
+TEST_F(Jobs, finishedOnesGoByAgeAndForRoom)
+{
+    const std::int64_t now = std::time(nullptr), day = 86400;
+    const struct {
+        const char* what;
+        KXQUEUE queue;
+        int age;
+        const char* received;
+        bool stays_by_age, stays_for_room;
+    } cases[] = {
+        {"old", QUEUE_DONE, 4, "spool/old", false, false},
+        {"old, but still to be printed", QUEUE_PRINT, 4, "spool/waiting", true, true},
+        {"without files", QUEUE_DONE, 2, nullptr, true, true},
+        {"a page of a document", QUEUE_NESTED, 2, "spool/document", true, false},
+        {"its other page", QUEUE_DUPLEXED, 2, "spool/document", true, false},
+    };
+    unsigned id = 0;
+    for (const auto& c : cases) {
+        KXJOB job = jobIn(c.queue, ++id);
+        job.done_time = now - c.age * day;
+        KXJobAddToQueue(c.received ? withFile(job, file(c.received), 7) : job);
+    }
+    const auto configure = [](const char* text) { KXReadConfiguration(file("etc/kx.conf", text)); };
+    configure("keep_finished_days = 3\nfree_space_reserve = 0");
+    KXJobMakeRoom();
+    configure("keep_finished_days = 0");
+    id = 0;
+    for (const auto& c : cases) EXPECT_EQ(KXJobFindByJobIDReadonly(++id) != nullptr, c.stays_by_age) << c.what;
+    EXPECT_FALSE(KXRoomToReceive("spool", 0, std::uint64_t{1} << 62));
+    KXJobMakeRoom(std::uint64_t{1} << 60);
+    EXPECT_TRUE(KXJobFindByJobIDReadonly(4)) << "none goes for what all of them couldn't make room for";
+    configure("free_space_reserve = 1e9");
+    KXJobMakeRoom();
+    id = 0;
+    for (const auto& c : cases) {
+        EXPECT_EQ(KXJobFindByJobIDReadonly(++id) != nullptr, c.stays_for_room) << c.what;
+        EXPECT_TRUE(!c.received || fs::exists(c.received) == c.stays_for_room) << c.what;
+    }
+}
+
+TEST_F(Jobs, goOnWithAFullDisk)
+{
+    KXShutdownJobQueue();
+    if (::mount("tmpfs", root.c_str(), "tmpfs", 0, "size=60m") != 0)
+        GTEST_SKIP() << "no file system can be mounted here";
+    fs::current_path(root);
+    for (const char* const directory : {"spool", "raster", "lib"}) fs::create_directory(directory);
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+
+    unsigned id = 0;
+    const std::string megabyte(1 << 20, 'x');
+    while (GetFreeDiskSpace("spool") > (1 << 20)) {
+        KXJOB job = jobIn(QUEUE_DONE, ++id);
+        job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = file("raster/" + std::to_string(id), megabyte)}}}};
+        if (KXJobAddToQueue(job) != 0) break;
+    }
+    ASSERT_GT(id, 20u);
+    file("spool/fill", std::string(static_cast<std::size_t>(GetFreeDiskSpace("spool")), 'x'));
+    const unsigned finished = id;
+
+    // Each update writes more than there is room for; the reserve is used up, and then memory holds.
+    for (int i = 0; i < 40; ++i) {
+        const auto grow = [i](KXJOB& job) {
+            job.input_pages = {{.icc_profile = std::vector<unsigned char>(1 << 20, static_cast<unsigned char>(i))}};
+            job.copies = static_cast<unsigned>(i);
+        };
+        ASSERT_EQ(KXJobUpdate(1, grow), 0);
+        std::ofstream("spool/fill", std::ios::app) << megabyte;
+    }
+    EXPECT_EQ(KXJobFindByJobIDReadonly(1)->copies, 39u);
+    EXPECT_EQ(KXJobAddToQueue(jobIn(QUEUE_IMAGE, 1000)), -1) << "a new job finds no room";
+
+    KXJobMakeRoom(20 << 20);
+    EXPECT_GE(GetFreeDiskSpace("spool"), 20 << 20);
+    EXPECT_FALSE(KXJobFindByJobIDReadonly(2)) << "the oldest went";
+    EXPECT_TRUE(KXJobFindByJobIDReadonly(finished)) << "the newest stay";
+    EXPECT_EQ(KXJobAddToQueue(jobIn(QUEUE_IMAGE, 1000)), 0);
+    restart();
+    EXPECT_TRUE(KXJobFindByJobIDReadonly(1000));
+    EXPECT_TRUE(KXJobFindByJobIDReadonly(finished));
+
+    KXJOB imaged = jobIn(QUEUE_IMAGE, 1001);
+    imaged.size = static_cast<std::uint64_t>(GetFreeDiskSpace("raster") + (4 << 20)) / 2;
+    KXJobAddToQueue(imaged);
+    const std::size_t before = KXJobGetGenericQueue(QUEUE_DONE).size();
+    KXJobPushNextQueue(1001);
+    EXPECT_LT(KXJobGetGenericQueue(QUEUE_DONE).size(), before) << "some made room for a job that is to be rendered";
+    KXShutdownJobQueue();
+    fs::current_path("/");
+    ::umount(root.c_str());
+}
