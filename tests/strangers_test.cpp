@@ -312,13 +312,22 @@ TEST(Strangers, fillNeitherTheDiskNorMailboxes)
                                          {.uid = 1, .name = "anna", .email = "anna@example.com"}});
     shop.change<TYPE_SYSTEMSETTINGS>("System settings",
                                      [&](SYSTEMSETTINGS& settings) { settings.mail_server = post.address; });
-    for (const std::size_t mails : {155, 145}) {
+    // 300 at once, and then one every twelve seconds, so a slow machine sends more.
+    std::size_t told = 0;
+    const auto takeMails = [&](std::size_t wanted) { told += countOf(post.take(wanted), "chief@example.com: "); };
+    const auto untold = [&] { return countOf(shop.log(), "no mail tells root that"); };
+    for (const std::size_t mails : {160, 140}) {
         shop.client("cancel autodetect");
-        send(155, 10);
-        EXPECT_TRUE(waitUntil([&] { return failed().size() == 155; }));
-        EXPECT_EQ(countOf(post.take(mails), "chief@example.com: "), mails);
+        send(160, 10);
+        EXPECT_TRUE(waitUntil([&] { return failed().size() == 160; }));
+        takeMails(mails);
     }
-    EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "no mail tells root that") == 10; })) << shop.log();
+    EXPECT_TRUE(waitUntil([&] {
+        takeMails(0);
+        return told + untold() == 320;
+    })) << told
+        << shop.log();
+    EXPECT_GT(untold(), 0u);
     std::ofstream(shop.root / "nonsense") << "nonsense";
     shop.submit("Model", "of a user", shop.root / "nonsense");
     const std::string mail = post.take(1);
