@@ -155,6 +155,25 @@ TEST_F(Printers, keepTheFilesInTheirHotFoldersToThemselves)
     EXPECT_TRUE(fs::is_empty(server.root / "drop/Banners"));
 }
 
+TEST_F(Printers, aRenamedOneTakesNoHotFolderFromANewerOne)
+{
+    for (const char* const name : {"Old", "A/B"}) server.client(std::string("addprinter ") + name + " heron.so");
+    const std::string before = allItems();
+    EXPECT_THAT(server.client("rename printer Old A_B"), HasSubstr("drop/A_B would take files of A/B"));
+    EXPECT_EQ(allItems(), before);
+}
+
+TEST_F(Printers, commandsInAnswersCanBeCopiedWhateverTheNameIs)
+{
+    const std::string add = "addprinter \"Anna's 44 in\" heron.so", command = "`bin/kxclient ";
+    server.client(add);
+    const std::string said = server.client(add);
+    const std::size_t at = said.find(command);
+    ASSERT_NE(at, said.npos) << said;
+    const std::string copied = said.substr(at + command.size(), said.rfind('`') - at - command.size());
+    EXPECT_THAT(server.client(copied), HasSubstr("Removed printer Anna's 44 in"));
+}
+
 // It waits for the printer's papers until the user has enough.
 TEST_F(Printers, nothingIsAddedWhenTheUserBreaksItOff)
 {

@@ -106,7 +106,13 @@ std::optional<FIRSTVISIT> STATUSMONITOR::hurry(int printer_id)
     const std::lock_guard lock(monitors().mutex);
     const auto monitor = std::ranges::find(monitors().all, printer_id, &STATUSMONITOR::printer_id_);
     if (monitor == monitors().all.end()) return std::nullopt;
-    const FIRSTVISIT visit = (*monitor)->first_visit_;
+    constexpr auto longest_between_calls = 5s;
+    FIRSTVISIT& visit = (*monitor)->first_visit_;
+    const auto now = std::chrono::steady_clock::now();
+    if (now - std::exchange((*monitor)->last_hurry_, now) > longest_between_calls) {  // somebody begins to wait
+        visit.since = now;
+        (*monitor)->visit_has_failed_ = false;
+    }
     if ((*monitor)->pauses_ && visit.state != FIRSTVISIT::COMPLETE) ::eventfd_write((*monitor)->wake_.get(), 1);
     return visit;
 }
@@ -176,7 +182,7 @@ void STATUSMONITOR::noteAnswer()
     if (std::exchange(silence_, ANSWERS) != ANSWERS)
         KXLOG(LOG_LEVEL_SERVER, "The printer %s answers again", printerName().c_str());
     unanswered_ = 0;
-    if (first_visit_.state == FIRSTVISIT::IN_VAIN && !upkeep_failed_) noteVisit(FIRSTVISIT::GOES_ON);
+    if (first_visit_.state == FIRSTVISIT::IN_VAIN) noteVisit(FIRSTVISIT::GOES_ON);
     if (status_ != PRINTERSTATUS{.printer_id = printer_id_}) passOn(status_);
 }
 
@@ -201,7 +207,7 @@ void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
     const std::shared_ptr<PRINTERPOLLER> poller = poller_;  // polls may replace it
     const std::string printer = identity_;
     poller->poll_meanwhile = [&] {
-        if (!upkeep_failed_) noteVisit(FIRSTVISIT::GOES_ON);  // another try repeats the same steps
+        noteVisit(FIRSTVISIT::GOES_ON);
         if (std::chrono::steady_clock::now() >= next_poll_) poll(stop);
         return !stop && unanswered_ < unanswered_polls_of_a_silent_printer && identity_ == printer;
     };
@@ -218,8 +224,7 @@ void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
     }
     const bool was_cut_off = stop || unanswered_ > 0 || identity_ != printer;
     if (was_cut_off) return;
-    if (result != UPKEEP::FAILED) noteVisit(FIRSTVISIT::COMPLETE);
-    else if (!upkeep_failed_) noteVisit(FIRSTVISIT::IN_VAIN);
+    noteVisit(result == UPKEEP::FAILED ? FIRSTVISIT::IN_VAIN : FIRSTVISIT::COMPLETE);
     if (result == UPKEEP::NOTHING_DUE) return;
     const bool failed_before = std::exchange(upkeep_failed_, result == UPKEEP::FAILED);
     if (!upkeep_failed_) writeNews(messages, told_by_upkeep_);
@@ -234,7 +239,10 @@ void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
 void STATUSMONITOR::noteVisit(FIRSTVISIT::STATE state)
 {
     const std::lock_guard lock(monitors().mutex);
-    if (first_visit_.state != FIRSTVISIT::COMPLETE) first_visit_ = {state, std::chrono::steady_clock::now()};
+    if (first_visit_.state == FIRSTVISIT::COMPLETE) return;
+    if (visit_has_failed_ && state != FIRSTVISIT::COMPLETE) return;  // another try repeats the same steps
+    first_visit_ = {state, std::chrono::steady_clock::now()};
+    visit_has_failed_ = state == FIRSTVISIT::IN_VAIN;
 }
 
 void STATUSMONITOR::passOn(PRINTERSTATUS status) const

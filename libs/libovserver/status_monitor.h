@@ -71,7 +71,7 @@ struct FIRSTVISIT {
         GOES_ON,
         COMPLETE
     } state = IN_VAIN;
-    std::chrono::steady_clock::time_point since;  // that state, or the last step on the way
+    std::chrono::steady_clock::time_point since;  // that state, the last step on the way, or the wait for it
 };
 
 class STATUSMONITOR {
@@ -127,7 +127,9 @@ private:
 
     // These are guarded by the lock of the list of monitors.
     std::string address_;  // that it asks
-    FIRSTVISIT first_visit_{.since = std::chrono::steady_clock::now()};
+    FIRSTVISIT first_visit_;
+    bool visit_has_failed_ = false;  // since somebody waits for it
+    std::chrono::steady_clock::time_point last_hurry_;
     const UniqueFd wake_;  // an event that ends the pause between two polls
     std::atomic<bool> pauses_ = false;
 

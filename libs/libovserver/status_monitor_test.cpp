@@ -116,6 +116,25 @@ TEST_F(StatusMonitor, asksANewPrinterWithoutPausesWhileSomebodyWaitsForItsPapers
     EXPECT_LE(polls, last);
 }
 
+// A further set-up for a printer that has been off for long, and is switched on now.
+TEST_F(StatusMonitor, hasPatienceAnewForWhoeverBeginsToWait)
+{
+    const int id = storeNetworkPrinter("192.0.2.1");
+    std::atomic<bool> is_on = false;
+    const auto monitor = start(
+        id, [&](PRINTERSTATUS&, const ABORTFLAG&) { return is_on ? POLLRESULT::ANSWERED : POLLRESULT::UNREACHABLE; },
+        [] { return UPKEEP::FAILED; });
+    const auto first = STATUSMONITOR::hurry(id)->since;
+    EXPECT_EQ(STATUSMONITOR::hurry(id)->since, first);
+    std::this_thread::sleep_for(5100ms);
+    const auto second = STATUSMONITOR::hurry(id)->since;
+    EXPECT_GT(second, first + 5s);
+    is_on = true;
+    for (int wait = 0; wait < 1000 && STATUSMONITOR::hurry(id)->since == second; ++wait)
+        std::this_thread::sleep_for(10ms);
+    EXPECT_GT(STATUSMONITOR::hurry(id)->since, second) << "an answer is a step on the way";
+}
+
 TEST_F(StatusMonitor, outlivesAFailedPollAndStopsWhileThePrinterIsSilent)
 {
     const SHORTPAUSES pauses(1);

@@ -269,24 +269,25 @@ public:
 
     void describe() const
     {
-        const char* const name = plan_.wishes.name.c_str();
-        std::printf("Added %s: %s, %s, %.0f x %.0f dpi\n", name, options_.model().c_str(), colours_,
-                    result_.x_resolution, result_.y_resolution);
+        const std::string quoted = shellWord(plan_.wishes.name);
+        const char* const name = quoted.c_str();
+        std::printf("Added %s: %s, %s, %.0f x %.0f dpi\n", plan_.wishes.name.c_str(), options_.model().c_str(),
+                    colours_, result_.x_resolution, result_.y_resolution);
         for (const DRIVERMODEL& other : plan_.driver.other_widths)
-            std::printf("If yours has another width: bin/kxclient settings media '%s' %s\n", name,
+            std::printf("If yours has another width: bin/kxclient settings media %s %s\n", name,
                         options_.settingOf(other).c_str());
         if (isMonitored() && options_.papers() > 0)
-            std::printf("It has %zu %s; `bin/kxclient settings media '%s'` lists and chooses them\n", options_.papers(),
+            std::printf("It has %zu %s; `bin/kxclient settings media %s` lists and chooses them\n", options_.papers(),
                         options_.papers() == 1 ? "paper" : "papers", name);
         if (result_.cut_sheet_width > 0 && result_.cut_sheet_height > 0 && !options_.sheetSize().empty())
-            std::printf("Its sheet size is %s, %.0f x %.0f mm; `bin/kxclient settings media '%s'` changes it\n",
+            std::printf("Its sheet size is %s, %.0f x %.0f mm; `bin/kxclient settings media %s` changes it\n",
                         options_.sheetSize().c_str(), InchesToMillimetres(result_.cut_sheet_width),
                         InchesToMillimetres(result_.cut_sheet_height), name);
         for (const std::string& file : outcome_.missing_files)
             std::printf("%s is missing; get it from the printer's maker, or jobs may fail\n", file.c_str());
         if (!profile_colours_.empty())
             std::printf("It prints once it has a profile with %zu channels (%s):\n"
-                        "    bin/kxclient set media '%s' output_profile=printers/NAME.icc\n",
+                        "    bin/kxclient set media %s output_profile=printers/NAME.icc\n",
                         profile_colours_.size(), joined(profile_colours_, ", ", &CMYKCOLOUR::name).c_str(), name);
         for (const std::string& file : plan_.driver.other_files)
             std::printf("The model's other driver, %s, is chosen with --driver\n", file.c_str());
@@ -297,7 +298,7 @@ public:
                         isMonitored() && !has_told_status_ ? ", but has given no status yet" : "");
         else
             std::printf("It prints to %s, once that can be reached: %s\n"
-                        "If the address is wrong: bin/kxclient set destination '%s' address=ADDRESS\n",
+                        "If the address is wrong: bin/kxclient set destination %s address=ADDRESS\n",
                         address(), unreachable_.c_str(), name);
     }
 
@@ -487,8 +488,8 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     plan.driver = chooseDriver(server, plan.wishes.model, plan.wishes.driver);
     plan.colours = coloursFor(plan.driver.info, plan.wishes.colours);
     if (std::ranges::count(itemsOf(server, TYPE_PRINTER), name, &DBASEFILEINFO::name) > 0)
-        throw SERVERERROR("There is a printer named \"" + name + "\"; `bin/kxclient removeprinter '" + name +
-                          "'` removes it");
+        throw SERVERERROR("There is a printer named \"" + name + "\"; `bin/kxclient removeprinter " + shellWord(name) +
+                          "` removes it");
     for (const unsigned storage_class : {TYPE_DESTINATION, TYPE_MEDIASETUP, TYPE_PAGESETUP})
         checkNameIsFree(server, storage_class, name);
 
@@ -504,6 +505,6 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
         endTrial(false);
         if (error.code && error.reasons.empty()) throw;
         if (!error.code) throw SERVERERROR(std::string("Nothing was added. ") + error.what());
-        throw SERVERERROR("Nothing was added. " + plan.driver.info.file_name + " says", 0, error.reasons);
+        throw SERVERERROR("Nothing was added", 0, error.reasons);
     }
 }

@@ -16,6 +16,7 @@
 #include <fstream>
 #include <iostream>
 #include <iterator>
+#include <ranges>
 #include <unistd.h>
 
 namespace {
@@ -283,7 +284,7 @@ int renameItem(SERVERCONNECTION& server, ARGUMENTS arguments)
         std::ranges::copy(namesakesOf(server, items[0]), std::back_inserter(items));
     for (const DBASEFILEINFO& info : items) checkNameIsFree(server, info.storage_class, name);
     int result = 0;
-    for (const DBASEFILEINFO& info : items) {
+    for (const DBASEFILEINFO& info : items | std::views::reverse) {  // the page set-up first: it may be refused
         server.ask(KXLP_RENAME_ITEM,
                    one<TYPE_DBREQUEST>({.storage_class = info.storage_class, .id = info.id, .name = name}));
         if (items.size() > 1)

@@ -12,6 +12,7 @@
 #include <vector>
 
 std::string plain(std::string text);  // without control characters, which names from outside may bring to the terminal
+std::string shellWord(const std::string& text);  // in quotes, for a command that its reader copies
 
 class SERVERERROR : public std::runtime_error {  // the text tells the user what is wrong
 public:

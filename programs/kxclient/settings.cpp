@@ -121,8 +121,8 @@ void checkThatOptionsCount(SERVERCONNECTION& server, const DBASEFILEINFO& item)
     }
     if (!media.empty())
         throw SERVERERROR("\"" + item.name +
-                          "\" prints with the options of its media set-up: `bin/kxclient settings media '" + media +
-                          "'`");
+                          "\" prints with the options of its media set-up: `bin/kxclient settings media " +
+                          shellWord(media) + '`');
 }
 
 // Names a colour space in which a media set-up's options take what they refuse in the present one; else empty.
@@ -140,8 +140,8 @@ std::string colourspaceThatAllows(SERVERCONNECTION& server, const DBASEFILEINFO&
             updateDriverOptions(server, media.id, colourspace, there);
             if (unfulfilled({wish}, there).empty())
                 return std::string("; the colour space ") + colourspaceHumanReadableName(colourspace) +
-                       " allows it: `bin/kxclient set media '" + media.name +
-                       "' colourspace=" + std::to_string(colourspace) + '`';
+                       " allows it: `bin/kxclient set media " + shellWord(media.name) +
+                       " colourspace=" + std::to_string(colourspace) + '`';
         } catch (const SERVERERROR&) {  // it isn't offered there either
         }
     }

@@ -185,6 +185,13 @@ OUTPUTDRIVERINFO describeDriver(SERVERCONNECTION& server, const std::string& fil
 
 std::string plain(std::string text) { return KXPlainText(std::move(text)); }
 
+std::string shellWord(const std::string& text)
+{
+    std::string word = "'";
+    for (const char c : plain(text)) word += c == '\'' ? "'\\''" : std::string(1, c);
+    return word + '\'';
+}
+
 void printField(const char* what, const std::string& value)
 {
     if (!value.empty()) std::printf("%-12s %s\n", what, plain(value).c_str());

@@ -124,7 +124,7 @@ private:
 
 struct ASSEMBLED {
     XMLELEMENT list;
-    bool complete = true;
+    bool complete, cut_off;  // papers that can't be had leave it incomplete; after a cut-off the others lack as well
 };
 
 // The printer's list with whole records: the stored ones where they are up to date, else fetched ones.
@@ -154,7 +154,7 @@ ASSEMBLED assembleList(HTTP_KX& link, const XMLELEMENT& entries, const std::stri
         if (record) list.append(std::move(record));
         count.addOne();
     }
-    return {std::move(list), complete};
+    return {std::move(list), complete, !complete && !connected};
 }
 
 void ivecGetICCProfile(HTTP_KX& link, const std::string& name, const std::string& media_id, const std::string& model)
@@ -230,8 +230,9 @@ int ivecUpdateMediaLibrary(HTTP_KX& link, const std::string& model, const std::s
             KXLOG(LOG_LEVEL_ERROR, "The printer at address %s did not list its media", link.host.c_str());
         return -1;
     }
-    const auto [list, complete] = assembleList(link, entries, formats, library, model, goes_on);
-    if (IVECMedialib::save(list, model, serial_number, complete ? std::time(nullptr) : 0, address) != 0) return -1;
+    const auto [list, complete, cut_off] = assembleList(link, entries, formats, library, model, goes_on);
+    const std::string listed_by = cut_off ? "" : address;  // a part of its papers doesn't stand for all of them
+    if (IVECMedialib::save(list, model, serial_number, complete ? std::time(nullptr) : 0, listed_by) != 0) return -1;
     ivecUpdateICCProfiles(link, list, model, goes_on);
     if (!complete) return -1;
     KXLOG(LOG_LEVEL_JOB, "Finished updating media library for %s serial number %s", model.c_str(),

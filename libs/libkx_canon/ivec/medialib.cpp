@@ -71,9 +71,8 @@ int IVECMedialib::openfile(const std::string& installed)
     const std::string path = KXPageDataPath(installed);
     const std::lock_guard lock(canonlibMutex());
     useDocument(load(path).value_or(XMLELEMENT{}));
-    if (!document) return -1;
-    if (struct stat facts; ::stat(path.c_str(), &facts) == 0) updatedTime = facts.st_mtime;
-    return 0;
+    if (struct stat facts; document && ::stat(path.c_str(), &facts) == 0) updatedTime = facts.st_mtime;
+    return hasMedia() ? 0 : -1;
 }
 
 int IVECMedialib::open(const std::string& model)

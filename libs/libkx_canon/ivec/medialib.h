@@ -71,7 +71,8 @@ public:
 
     // The library file of a model; empty if the model isn't a plain file name.
     static std::string medialibPath(const std::string& model);
-    // Opens the file of a model, or a path that holds "lib/media/canon". A missing file fails without a message.
+    // Opens the file of a model, or a path that holds "lib/media/canon". A file that is missing, or in which no media
+    // have arrived yet, fails without a message.
     int open(const std::string& model);
     // Opens the record that the options carry, or the model's file if they carry none.
     int open(const USERGUI* options, const std::string& model);

@@ -291,10 +291,24 @@ REPLY endTrial(REQUEST& request)
     return {};
 }
 
+// Its hot folder is renamed with it. As the older item it would take that of another one.
+bool isHotFolderFree(const DBASEFILEINFO& info, const std::string& new_name)
+{
+    const std::shared_ptr<const PACKETITEM> item = KXPeekDBItem(info.id, info.storage_class);
+    const std::string folder = item ? hotFolderOf(*item, new_name) : "";
+    if (folder.empty() || KXInputStateOf(info.id).hot_folder.empty()) return true;
+    const std::string in_way = hotFolderInWayOf(folder, info.id);
+    if (!in_way.empty())
+        KXLOG(LOG_LEVEL_ERROR, "%s can't be renamed: its hot folder %s would take files of %s", info.name.c_str(),
+              folder.c_str(), in_way.c_str());
+    return in_way.empty();
+}
+
 REPLY renameItem(REQUEST& request)
 {
     const int same = KXDBFindIdFromName(request.db.storage_class, request.db.name);
     if (!request.info || request.db.name.empty() || (same > 0 && same != request.db.id)) return refused();
+    if (!isHotFolderFree(*request.info, request.db.name)) return refused();
     return KXRenameDBFile(request.db.id, request.db.name) == 0 ? REPLY{} : refused();
 }
 
@@ -394,7 +408,7 @@ std::span<const COMMAND> itemCommands()
         {KXLP_PUT_ITEM, ITEM_RULE, putItem, WITH_REASONS},
         {KXLP_ADD_ITEM, ITEM_RULE, addItem, WITH_REASONS},
         {KXLP_DELETE_ITEM, ITEM_RULE, deleteItem},
-        {KXLP_RENAME_ITEM, ITEM_RULE, renameItem},
+        {KXLP_RENAME_ITEM, ITEM_RULE, renameItem, WITH_REASONS},
         {KXLP_LIST_SUBLIST_NAMES, ITEM_RULE, listSublistNames},
         {KXLP_GET_CUSTOM_DATA_INFO, ITEM_READ, getSettingsInfo},
         {KXLP_GET_INPUT_STATE, ITEM_READ, getInputState},

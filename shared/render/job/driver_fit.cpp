@@ -97,7 +97,7 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
                 std::to_string(spot.band_type) + '}';
     KXLOG(LOG_LEVEL_WARNING,
           "The document's colour %s is printed in the colour that stands for it on the screen. If it is meant for an "
-          "ink of the printer: kxclient set media '%s' 'device_spots=[%s]'",
+          "ink of the printer: bin/kxclient set media '%s' 'device_spots=[%s]'",
           untied.c_str(), media.c_str(), list.c_str());
 }
 

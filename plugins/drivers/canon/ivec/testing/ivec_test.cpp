@@ -525,9 +525,10 @@ TEST_F(Ivec, tellsWhatIsMissingBeforeTheFirstContact)
     EXPECT_EQ(ENTRY(driver, OutputDriverGetResolution)(pagesetup), -1);
     EXPECT_THAT(takeLog(), HasSubstr("No paper type is chosen"));
 
-    // The first contact broke off before a medium had arrived.
+    // A first contact that broke off before a medium had arrived is as good as none.
     std::filesystem::remove_all("lib/media/canon/TX-4000");
     ASSERT_EQ(canon::IVECMedialib::save(XMLELEMENT{"papertype_info_list"}, "TX-4000", "SN1"), 0);
-    EXPECT_FALSE(ENTRY(driver, OutputDriverGetCustomData)(0));
-    EXPECT_THAT(takeLog(), HasSubstr("The TX-4000 has listed no media"));
+    EXPECT_TRUE(ENTRY(driver, OutputDriverGetCustomData)(0));
+    EXPECT_EQ(ENTRY(driver, OutputDriverGetResolution)(pagesetup), -1);
+    EXPECT_THAT(takeLog(), HasSubstr("The media of the TX-4000 are not known yet"));
 }

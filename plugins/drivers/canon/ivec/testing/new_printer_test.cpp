@@ -1,5 +1,6 @@
 // A printer on the network that the server has never seen goes the way that its owner would take it.
 
+#include "kxlib/system/process.h"
 #include "libs/libkx_canon/testing/ivec_printer.h"
 #include "plugins/drivers/canon/ivec/testing/print_file_reader.h"
 #include "tests/support/added_printer.h"
@@ -53,6 +54,37 @@ TEST(NewIvecPrinter, handsOutItsMediaShowsItsStatusAndPrints)
     };
     EXPECT_TRUE(waitUntil(has_come, std::chrono::seconds(10))) << "that is long before the next poll is due";
     EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
+// Whoever has broken off the first try, before or after the first paper has come, gets all papers with the next one.
+TEST(NewIvecPrinter, isAddedAfterATryThatWasBrokenOff)
+{
+    NETWORK network;
+    INSTALLATION server;
+    server.start();
+    const struct {
+        const char* model;
+        std::size_t resources;  // that have come; each paper has four
+    } cases[] = {{"PRO-2000", 1}, {"PRO-4000", 5}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.model);
+        IVECPRINTER printer(network);
+        printer.model = c.model;
+        printer.time_for_a_resource = std::chrono::milliseconds(200);
+        printer.scripted.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+        const auto client = KXCHILD::start({.path = server.root / "bin/kxclient",
+                                            .arguments = {"addprinter", "A", c.model, printer.scripted.address}});
+        std::size_t fetched = 0;
+        ASSERT_TRUE(waitUntil([&] { return (fetched += printer.takeFetched().size()) >= c.resources; }));
+        client->stop();
+        const auto library = server.root / "lib/media/canon" / c.model / "medialib.xml";
+        ASSERT_TRUE(waitUntil([&] { return exists(library); }));
+        ASSERT_LT(fetched + printer.takeFetched().size(), 8u) << "it wasn't broken off";
+
+        const ADDEDPRINTER added(server, c.model,
+                                 {.options = {"Paper type=Glossy Photo"}, .address = printer.scripted.address});
+        EXPECT_THAT(added.said, HasSubstr("It has 2 papers"));
+    }
 }
 
 // What the owner does at the printer's panel meets jobs and options that know nothing of it.
