@@ -37,17 +37,17 @@ std::string plot(std::size_t size)
 std::string write(const fs::path& path, const std::string& content)
 {
     std::ofstream(path, std::ios::binary) << content;
-    return shellWord(path);
+    return KXShellWord(path);
 }
 
 // As the CUPS scheduler calls it. Without a file it reads the document from its input.
 std::string backend(const std::string& uri, const std::string& title)
 {
     const std::string name = uri.substr(0, uri.find(':'));
-    return "env DEVICE_URI=" + shellWord(uri) +
+    return "env DEVICE_URI=" + KXShellWord(uri) +
            " CONTENT_TYPE=application/octet-stream FINAL_CONTENT_TYPE=application/octet-stream timeout 60 "
            "/usr/lib/cups/backend/" +
-           name + " 1 anna " + shellWord(title) + " 1 '' 3>/dev/null 4</dev/null ";
+           name + " 1 anna " + KXShellWord(title) + " 1 '' 3>/dev/null 4</dev/null ";
 }
 
 std::string ippUri(const SHOP& shop, const std::string& queue)
@@ -326,7 +326,7 @@ TEST(HotFolder, printsAFolderOfOthersAndWaitsForTheirWriters)
     if (::getuid() != 0) GTEST_SKIP() << "only root may start a server for another user";
     constexpr int nobody = 65534;
     SHOP shop(SETTING_PLOT_UNDETECTED | SETTING_NO_ASSET_DROP, [](SHOP& fresh) {
-        shell("chown -R " + std::to_string(nobody) + ' ' + shellWord(fresh.root));
+        shell("chown -R " + std::to_string(nobody) + ' ' + KXShellWord(fresh.root));
         ::syscall(SYS_setresuid, nobody, nobody, 0);  // this thread alone, and what it starts
     });
     ::syscall(SYS_setresuid, 0, 0, 0);
@@ -368,14 +368,14 @@ TEST(Smb, printsIntoTheRightInputAlsoWhenNamesBeginAlike)
     std::map<std::string, KXKEY_ELEMENT> keys;
     for (const auto& c : cases) keys[c.share] = shop.publish(c.input, INPUT_SAMBA).key;
     const fs::path shares = shop.root / "lib/smb.conf";
-    const SHELLRESULT checked = shell("testparm -s " + shellWord(shares));
+    const SHELLRESULT checked = shell("testparm -s " + KXShellWord(shares));
     EXPECT_EQ(checked.status, 0) << checked.output;
     EXPECT_EQ(countOf(checked.output, "printable = Yes"), std::size(cases)) << checked.output;
     EXPECT_EQ(countOf(checked.output, "[ICC_"), 3u) << checked.output;
     {
         const SMBSERVER samba(open_to_guests / "samba", shares);
         for (const auto& c : cases)
-            EXPECT_RUNS("smbclient -N -p " + std::to_string(samba.port) + ' ' + shellWord("//127.0.0.1/"s + c.share) +
+            EXPECT_RUNS("smbclient -N -p " + std::to_string(samba.port) + ' ' + KXShellWord("//127.0.0.1/"s + c.share) +
                         " -c 'print -' <" + write(shop.root / "plot", c.share));
     }
     const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, std::size(cases));

@@ -81,7 +81,7 @@ TEST_F(PowerCut, losesNoDocumentThatWasAccepted)
              std::ofstream(ftp.directory / "document") << document;
              const SMBSERVER samba(ftp.directory / "samba", shares);
              const std::string print = "smbclient -N -p " + std::to_string(samba.port) +
-                                       " //127.0.0.1/Proof_ -c 'print -' <" + shellWord(ftp.directory / "document");
+                                       " //127.0.0.1/Proof_ -c 'print -' <" + KXShellWord(ftp.directory / "document");
              return shell(print).status == 0 && takenFromFolder();
          }},
         {"raw port",

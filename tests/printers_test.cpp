@@ -155,6 +155,17 @@ TEST_F(Printers, keepTheFilesInTheirHotFoldersToThemselves)
     EXPECT_TRUE(fs::is_empty(server.root / "drop/Banners"));
 }
 
+TEST_F(Printers, aRestoredOneTakesNoHotFolderFromTheOneThatHasItNow)
+{
+    for (const char* const name : {"Old", "New"}) server.client(std::string("addprinter ") + name + " heron.so");
+    server.client("set pagesetup Old drop_folder=drop/shared");
+    const std::string removed = server.client("removeprinter Old");
+    server.client("set pagesetup New drop_folder=drop/shared");
+    const std::size_t restore = removed.find("restore pagesetup");
+    EXPECT_THAT(server.client(removed.substr(restore, removed.find('`', restore) - restore)),
+                HasSubstr("its hot folder is that of New now"));
+}
+
 TEST_F(Printers, aRenamedOneTakesNoHotFolderFromANewerOne)
 {
     for (const char* const name : {"Old", "A/B"}) server.client(std::string("addprinter ") + name + " heron.so");

@@ -75,7 +75,7 @@ TEST_F(Remote, fetchesEachFileOnceAndNoneFromAHostilePath)
     EXPECT_EQ(jobs["page one.ps"].status, JOBSTATUS_AVAILABLE) << shop.log();
     EXPECT_EQ(shop.documentOf(jobs["what?*.plt"]), "plot");
     EXPECT_EQ(jobs["hostile.list"].queue, QUEUE_SPOOL);
-    EXPECT_EQ(shell("find " + shellWord(shop.root.parent_path()) + " -maxdepth 4 -name escaped 2>/dev/null").output,
+    EXPECT_EQ(shell("find " + KXShellWord(shop.root.parent_path()) + " -maxdepth 4 -name escaped 2>/dev/null").output,
               "");
     EXPECT_EQ(commands("CWD .."), 0u);
 

@@ -37,12 +37,12 @@ std::filesystem::path write(const SHOP& shop, const std::string& name, const std
 void printByIpp(SHOP& shop, const std::string& user, const std::string& job)
 {
     shop.publish("Queue", INPUT_DROP_FOLDER1);
-    const std::string test = shellWord(
+    const std::string test = KXShellWord(
         write(shop, "print.test", R"({ OPERATION Print-Job GROUP operation ATTR charset attributes-charset utf-8
         ATTR language attributes-natural-language en ATTR uri printer-uri $uri ATTR name requesting-user-name "$who" ATTR name job-name "$what"
         FILE $filename STATUS successful-ok })"));
     const SHELLRESULT result =
-        shell("ipptool -t -d who=" + shellWord(user) + " -d what=" + shellWord(job) + " -f " + test +
+        shell("ipptool -t -d who=" + KXShellWord(user) + " -d what=" + KXShellWord(job) + " -f " + test +
               " ipp://127.0.0.1:" + std::to_string(shop.ipp_port) + "/printers/Queue " + test);
     EXPECT_EQ(result.status, 0) << result.output;
 }
@@ -152,7 +152,7 @@ TEST(Web, statisticsAreTheSameInEveryFormat)
     ASSERT_EQ(shop.jobs(QUEUE_DONE, 5).size(), 5u) << shop.log();
 
     // A line for each job: all its fields, read by programs that are none of ours.
-    const std::string in_shop = "cd " + shellWord(shop.root) + " && export PYTHONIOENCODING=utf8 && ";
+    const std::string in_shop = "cd " + KXShellWord(shop.root) + " && export PYTHONIOENCODING=utf8 && ";
     const std::string lines =
         "jq -c 'map(del(.type, .units) | map_values(if . == null then \"\" else tostring | tonumber? // . end) | to_entries | sort_by(.key)"
         " | from_entries | map_values(if type == \"number\" then . * 1e6 | round else . end))[]'";

@@ -456,7 +456,7 @@ TEST_F(Update, theUpdaterRunsFromACopyAndRefreshesTheDesktop)
     const fs::path copy = Freshen::createSoftwareUpdatePackage().toStdString();
     ASSERT_THAT(copy.string(), testing::EndsWith("/Kelvaro Updater.app/Contents/MacOS/freshen"));
     fs::remove_all("Kelvaro Updater.app");
-    runIn(".", shellWord(copy));
+    runIn(".", KXShellWord(copy));
     EXPECT_TRUE(hasRun());
     EXPECT_EQ(Freshen::createSoftwareUpdatePackage(), "");
 
@@ -617,8 +617,8 @@ TEST_F(Update, trustFilesAreFetchedAgainWhenTheyAreOld)
     runIn(".", "touch -d '6 years ago' etc/tls/dongleCA.pubkey");
     EXPECT_EQ(get("dongleCA.pubkey"), contentOf(service->files / "certificates/dongleCA.pubkey"));
 
-    runIn(".",
-          "cp " + shellWord(service->directory / "server.pem") + " etc/tls/a.pem && touch -d yesterday etc/tls/a.pem");
+    runIn(".", "cp " + KXShellWord(service->directory / "server.pem") +
+                   " etc/tls/a.pem && touch -d yesterday etc/tls/a.pem");
     EXPECT_EQ(get("a.pem"), contentOf(service->directory / "server.pem")) << "it expires soon, but there is no other";
     fs::copy(service->directory / "ca.pem", service->files / "certificates/a.pem");
     EXPECT_EQ(get("a.pem"), contentOf(service->directory / "ca.pem"));
@@ -628,7 +628,7 @@ TEST_F(Update, anAuthorityThatExpiresSoonVouchesForItsSuccessor)
 {
     const std::string successor = contentOf(service->directory / "ca.pem");
     writeFile(service->files / "certificates/kelvaro_freshen_ca.pem", successor);
-    runIn("etc/tls", "openssl req -x509 -key " + shellWord(service->directory / "ca.key") +
+    runIn("etc/tls", "openssl req -x509 -key " + KXShellWord(service->directory / "ca.key") +
                          " -subj /CN=test-ca -days 9 -out kelvaro_freshen_ca.pem && touch -d yesterday *.pem");
     QSslConfiguration::setDefaultConfiguration(trust_at_start);
     choose("Check for Updates");

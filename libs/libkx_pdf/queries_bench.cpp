@@ -38,7 +38,7 @@ int main(int argc, char** argv)
     job.input_pages.emplace_back().received_files.emplace_back().path = path;
     SHELLRESULT report;
     const double ours = BENCH::seconds([&] { KX_pdfGetJobInfo(&job); }, runs);
-    const double theirs = BENCH::seconds([&] { report = shell("pdfinfo " + shellWord(path)); }, runs);
+    const double theirs = BENCH::seconds([&] { report = shell("pdfinfo " + KXShellWord(path)); }, runs);
     const double their_start = BENCH::seconds([] { shell("pdfinfo -v"); }, runs);
     std::filesystem::remove(path);
     if (job.name != "Long" || report.status != 0 || countOf(report.output, " Long\n") != 1) {

@@ -24,7 +24,7 @@ def add(name, kind=FILE, to=""):
     entry.type, entry.linkname, entry.mode, entry.size = kind, to, 0o4755, 4 * (kind == FILE)
     out.addfile(entry, io.BytesIO(b"data"))
 with tarfile.open(sys.argv[1], "w") as out: )";
-        ASSERT_EQ(shell("/usr/bin/python3 -c " + shellWord(script + entries) + ' ' + shellWord(file)).output, "");
+        ASSERT_EQ(shell("/usr/bin/python3 -c " + KXShellWord(script + entries) + ' ' + KXShellWord(file)).output, "");
     }
 
     const fs::path root = KXFileInfo::scratchfile(), target = root / "target", file = root / "archive";
@@ -65,7 +65,7 @@ TEST_F(Archive, aCutOneIsRefusedWhereverItEnds)
     const fs::path zipped = root / "zipped", unzipped = root / "unzipped";
     ASSERT_EQ(gzipFile::zipFile(zipped, file), 0);
     ASSERT_EQ(gzipFile::unzipFile(unzipped, zipped), 0);
-    EXPECT_EQ(Calc::sha256sumFile(unzipped), shell("sha256sum " + shellWord(file)).output.substr(0, 64));
+    EXPECT_EQ(Calc::sha256sumFile(unzipped), shell("sha256sum " + KXShellWord(file)).output.substr(0, 64));
     fs::resize_file(zipped, fs::file_size(zipped) - 1);
     EXPECT_EQ(gzipFile::unzipFile(unzipped, zipped), -1);
     EXPECT_FALSE(fs::exists(unzipped));

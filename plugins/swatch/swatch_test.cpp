@@ -27,7 +27,7 @@ protected:
     {
         const std::string folder = KXFileInfo::scratchfile();
         std::filesystem::create_directory(folder);
-        const SHELLRESULT made = shell("localedef -i de_DE -f ISO-8859-1 " + shellWord(folder + "/de_DE"));
+        const SHELLRESULT made = shell("localedef -i de_DE -f ISO-8859-1 " + KXShellWord(folder + "/de_DE"));
         ASSERT_EQ(made.status, 0) << made.output;
         ::setenv("LOCPATH", folder.c_str(), 1);
         std::setlocale(LC_ALL, "de_DE");

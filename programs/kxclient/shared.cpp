@@ -185,12 +185,7 @@ OUTPUTDRIVERINFO describeDriver(SERVERCONNECTION& server, const std::string& fil
 
 std::string plain(std::string text) { return KXPlainText(std::move(text)); }
 
-std::string shellWord(const std::string& text)
-{
-    std::string word = "'";
-    for (const char c : plain(text)) word += c == '\'' ? "'\\''" : std::string(1, c);
-    return word + '\'';
-}
+std::string shellWord(const std::string& text) { return KXShellWord(plain(text)); }
 
 void printField(const char* what, const std::string& value)
 {

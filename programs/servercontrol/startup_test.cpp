@@ -42,7 +42,7 @@ protected:
     }
     static std::string shownWindow(const std::string& title)
     {
-        const SHELLRESULT found = shell("xdotool search --onlyvisible --name " + shellWord(title));
+        const SHELLRESULT found = shell("xdotool search --onlyvisible --name " + KXShellWord(title));
         return found.status == 0 ? found.output.substr(0, found.output.find('\n')) : "";
     }
     static bool endsWithItsServer(QProcess& manager)

@@ -3,6 +3,7 @@
 // that the test names and end with their object.
 
 #include "kxlib/net/socket.h"
+#include "kxlib/system/plain_text.h"
 #include "kxlib/system/process.h"
 
 #include <cstdio>
@@ -25,13 +26,6 @@ inline SHELLRESULT shell(const std::string& command)
     std::string output;
     for (int c; (c = std::fgetc(program)) != EOF;) output += static_cast<char>(c);
     return {::pclose(program), output};
-}
-
-inline std::string shellWord(const std::string& text)
-{
-    std::string word = "'";
-    for (const char c : text) word += c == '\'' ? std::string("'\\''") : std::string(1, c);
-    return word + '\'';
 }
 
 inline std::size_t countOf(const std::string& text, const std::string& part)
@@ -137,7 +131,8 @@ for path in sorted(glob.glob(sys.argv[1] + "/*")):
     assert mail["Date"].datetime and mail["Message-ID"] and not any(field.defects for field in mail.values()), mail
     print(mail["To"] + ": " + mail["Subject"] + "\n" + mail.get_content(errors="strict").replace("\r\n", "\n"))
     os.remove(path))";
-        return shell("PYTHONIOENCODING=utf8 /usr/bin/python3 -c " + shellWord(reader) + ' ' + shellWord(box)).output;
+        return shell("PYTHONIOENCODING=utf8 /usr/bin/python3 -c " + KXShellWord(reader) + ' ' + KXShellWord(box))
+            .output;
     }
 };
 

@@ -16,10 +16,10 @@ class POWERSUPPLY {
 public:
     explicit POWERSUPPLY(const INSTALLATION& server) : root_(server.root), disk_(server.root.string() + ".disk")
     {
-        const std::string disk = shellWord(disk_);
+        const std::string disk = KXShellWord(disk_);
         works_ =
             ::unshare(CLONE_NEWNS) == 0 && ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-            shell("truncate -s 500M " + disk + " && /sbin/mkfs.ext4 -q -d " + shellWord(root_) + ' ' + disk).status ==
+            shell("truncate -s 500M " + disk + " && /sbin/mkfs.ext4 -q -d " + KXShellWord(root_) + ' ' + disk).status ==
                 0 &&
             switchOn();
     }
@@ -32,7 +32,7 @@ public:
 
     bool works() const { return works_; }  // false: this user may mount no disk
 
-    void syncAll() const { EXPECT_EQ(shell("sync -f " + shellWord(root_)).status, 0); }
+    void syncAll() const { EXPECT_EQ(shell("sync -f " + KXShellWord(root_)).status, 0); }
 
     void fill() const
     {
@@ -43,7 +43,7 @@ public:
 
     void cut(INSTALLATION& server)
     {
-        const std::string disk = shellWord(disk_), then = shellWord(disk_.string() + ".then");
+        const std::string disk = KXShellWord(disk_), then = KXShellWord(disk_.string() + ".then");
         ::kill(server.process(), SIGSTOP);  // so that the copy is of one moment
         EXPECT_EQ(shell("cp --sparse=always --reflink=auto " + disk + ' ' + then).status, 0);
         server.end(SIGKILL);
@@ -56,7 +56,7 @@ private:
     // Left alone the file system would store what has changed every five seconds.
     bool switchOn() const
     {
-        return shell("mount -o loop,commit=1000 " + shellWord(disk_) + ' ' + shellWord(root_)).status == 0;
+        return shell("mount -o loop,commit=1000 " + KXShellWord(disk_) + ' ' + KXShellWord(root_)).status == 0;
     }
 
     const std::filesystem::path root_, disk_;

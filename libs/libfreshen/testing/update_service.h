@@ -21,7 +21,7 @@ inline void writeFile(const fs::path& path, const std::string& content)
 
 inline std::string runIn(const fs::path& directory, const std::string& command)
 {
-    const SHELLRESULT result = shell("cd " + shellWord(directory) + " && " + command);
+    const SHELLRESULT result = shell("cd " + KXShellWord(directory) + " && " + command);
     if (result.status != 0) throw std::runtime_error(command + ": " + result.output);
     return result.output;
 }

@@ -300,6 +300,14 @@ std::vector<DBASEFILEINFO> backupfs_getLostDBItems()
     return lost;
 }
 
+std::optional<PACKETITEM> backupfs_getDBItem(KXKEY_ELEMENT key, unsigned storage_class, std::uint64_t version)
+{
+    SQLCONNECTION connection;
+    if (!open(connection)) return std::nullopt;
+    std::optional<VERSION> found = findVersion(connection, old_versions, key, storage_class, version);
+    return found ? std::optional(std::move(found->item)) : std::nullopt;
+}
+
 int backupfs_restoreDBItemAll(KXKEY_ELEMENT key, unsigned storage_class, std::uint64_t version)
 {
     SQLCONNECTION connection;

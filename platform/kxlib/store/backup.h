@@ -3,8 +3,10 @@
 // of a restore. Paths count from the installation directory.
 
 #include "kxlib/items/keys.h"
+#include "kxlib/items/packet.h"
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -19,6 +21,7 @@ void backupfs_fsck();  // versions that don't read and profiles without their co
 
 // earlier ones, oldest first
 std::vector<DBASEFILEINFO> backupfs_getDBItemVersions(KXKEY_ELEMENT key, unsigned storage_class);
+std::optional<PACKETITEM> backupfs_getDBItem(KXKEY_ELEMENT key, unsigned storage_class, std::uint64_t version);
 std::vector<DBASEFILEINFO> backupfs_getLostDBItems();  // those that the store lacks though nobody deleted them
 // With its old id, key, name, owner and J4 mark. -1: there is no such version. Version 0 is the one before the present;
 // for an item that is missing or damaged, the last that can be read here or in the daily copy. A damaged one gets only

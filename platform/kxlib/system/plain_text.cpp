@@ -34,3 +34,10 @@ std::string KXPlainText(std::string text)
     }
     return text;
 }
+
+std::string KXShellWord(const std::string& text)
+{
+    std::string word = "'";
+    for (const char c : text) word += c == '\'' ? std::string("'\\''") : std::string(1, c);
+    return word + '\'';
+}

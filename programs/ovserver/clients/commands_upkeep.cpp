@@ -49,14 +49,15 @@ bool mayUndelete(const LOGIN& login, const DBASEFILEINFO& version)
     return mayDoAll(login) || version.ownership.value_or(OWNERSHIP()).uid == login.uid;
 }
 
-// As the older item, a removed one would take its hot folder from the one that has it now.
+// As the older item, one that comes back would take its hot folder from the one that has it now.
 bool isHotFolderFree(const DBASEFILEINFO& version)
 {
-    const bool has_inputs = version.storage_class == TYPE_PAGESETUP || version.storage_class == TYPE_PAGESETUPPOOL;
-    if (!has_inputs || KXDBFindIdFromKey(version.key) > 0) return true;
-    const std::string in_way = hotFolderInWayOf(dropFolderPath({.name = version.name}), 0);
+    const std::optional<PACKETITEM> item = backupfs_getDBItem(version.key, version.storage_class, version.version);
+    const std::string folder = item ? hotFolderOf(*item, version.name) : "";
+    if (folder.empty()) return true;
+    const std::string in_way = hotFolderInWayOf(folder, std::max(0, KXDBFindIdFromKey(version.key)));
     if (!in_way.empty())
-        KXLOG(LOG_LEVEL_ERROR, "%s can't come back: its hot folder is that of %s now, which needs another name first",
+        KXLOG(LOG_LEVEL_ERROR, "%s can't come back: its hot folder is that of %s now, which needs another one first",
               version.name.c_str(), in_way.c_str());
     return in_way.empty();
 }
