@@ -484,6 +484,17 @@ TEST_F(ImageFilter, turnsPicturesAsTheirOrientationSays)
     EXPECT_EQ(turned[0].at(15, 2), upright[0].at(2, 0));
 }
 
+// A decoder that has become too large for a further picture has finished all the same.
+TEST_F(ImageFilter, saysNothingOfHugePicturesThatAreSound)
+{
+    const KXLOGJOB log(900);
+    for (const unsigned width : {150'000, 250'000, 190'000, 250'000}) {
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(tiffFile({.photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 8, .width = width}), pages), 1);
+        EXPECT_EQ(errorsOfJob(900), "") << width;
+    }
+}
+
 // The process that decodes them has the memory that they claim, as far as its limit goes.
 TEST_F(ImageFilter, takesLittleMemoryForWhatASmallFileClaims)
 {

@@ -207,8 +207,9 @@ bool KXDECODER::receive()
         block_ = (block_ + 1) % BLOCKS;
         return true;
     }
-    reusable_ = got == SHORTEST_MESSAGE && message.kind == DONE && message.value && !done_;
-    if (!reusable_ && !done_) explainEnd();
+    const bool has_finished = got == SHORTEST_MESSAGE && message.kind == DONE;
+    reusable_ = has_finished && message.value && !done_;
+    if (!has_finished && !done_) explainEnd();
     done_ = true;
     return false;
 }

@@ -59,12 +59,13 @@ JOBKIND* kindOf(KXQUEUE queue)
 // The machine that has sent the job, or the hot folder where its document was found.
 std::string senderOf(const KXJOB& job) { return job.sender.empty() ? job.source : KXSenderOf(job.sender); }
 
-bool machineHasMemoryForOneMore()
+bool machineHasMemoryFor(std::size_t drawings)
 {
-    constexpr long most_drawings_take = 1 << 20;  // kilobytes
+    constexpr std::size_t most_drawings_take = 1 << 20;  // kilobytes
     std::ifstream status("/proc/meminfo");
     for (std::string name, rest; status >> name; std::getline(status, rest))
-        if (long available = 0; name == "MemAvailable:") return status >> available && available >= most_drawings_take;
+        if (std::size_t available = 0; name == "MemAvailable:")
+            return status >> available && available >= drawings * most_drawings_take;
     return false;
 }
 
@@ -96,10 +97,10 @@ bool mayBeginOneMore(const JOBKIND& kind, const CLUSTERNODE& node, const std::op
     const bool is_first = !sender || jobsInWork([&](const JOBSLOT& slot) { return slot.sender == *sender; }) == 0;
     const auto slow = jobsInWork([&](const JOBSLOT& slot) { return now - slot.begun > (is_first ? 1s : 60s); });
     const std::size_t most = is_first ? table.slots.size() : table.slots.size() / 2;
-    if (table.running >= std::min(most, table.limit + slow) || !machineHasMemoryForOneMore()) return false;
-    // What a page takes of the server's memory shows after some seconds.
-    return is_first ||
-           (jobsInWork([&](const JOBSLOT& slot) { return now - slot.begun < 10s; }) == 0 && !serverIsLarge());
+    // What a page takes of the memory shows after some seconds.
+    const auto fresh = jobsInWork([&](const JOBSLOT& slot) { return now - slot.begun < 10s; });
+    if (table.running >= std::min(most, table.limit + slow) || !machineHasMemoryFor(fresh + 1)) return false;
+    return is_first || (fresh == 0 && !serverIsLarge());
 }
 
 // Whether it does such jobs at all, now or when it has less to do.

@@ -117,7 +117,15 @@ TEST_F(Scheduler, letsSlowDocumentsHoldUpNobody)
 #endif
         EXPECT_FALSE(takesOneMore("10.0.0.2", 0s)) << queue;
         EXPECT_TRUE(takesOneMore("10.0.0.2", 5s)) << "somebody else's job in queue " << queue;
-        table.slots[0].job_id = 0;
+
+        // What thousands of jobs take that have just begun, no machine has.
+        const std::size_t usual = table.slots.size();
+        table.slots.resize(20'000);
+        const auto now = std::chrono::steady_clock::now();
+        for (std::size_t i = 1; i < 10'000; ++i) table.slots[i].job_id = 1000, table.slots[i].begun = now - 5s;
+        EXPECT_FALSE(takesOneMore("10.0.0.3", 5s)) << "from many senders in queue " << queue;
+        table.slots.resize(usual);
+        for (JOBSLOT& slot : table.slots) slot.job_id = 0;
         table.running = 0;
     }
 }
