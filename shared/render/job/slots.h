@@ -20,6 +20,7 @@ struct JOBSLOT {
     std::vector<unsigned> further_ids;              // render slave: jobs that the slot's job made
     std::chrono::steady_clock::time_point begun{};  // when the job got the slot
     std::string sender;                             // whose job it is
+    unsigned most_pages = 10'000;                   // that a document may have: some never end
 };
 struct SLAVESLOTS {                   // one job kind of one machine; guarded by that kind's scheduler lock
     unsigned running = 0, limit = 1;  // running <= limit <= slots.size(), but for slow documents

@@ -113,11 +113,20 @@ enum RESULT { DONE, NO_PAGE, NO_ROOM, CANCELLED, FAILED };
 
 // One page: the chain, then times and sizes.
 RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOBSLOT& slot, const KXSTEPLOG& log,
-                 unsigned page)
+                 unsigned last_page)
 {
+    const unsigned page = std::max(1u, job.document_page);
     const int made = pipeline.initPage(job, pagesetup);
     if (slot.abort_flag) return CANCELLED;
-    if (made) return made > 0 ? NO_PAGE : FAILED;
+    if (made > 0) return NO_PAGE;
+    if (page > last_page) {
+        KXLOG(LOG_LEVEL_ERROR,
+              "Document %s has more than %u pages. The next ones are printed when this job is released",
+              job.document_name.c_str(), last_page);
+        KXNoteFailureCause(FAILURE_OF_DOCUMENT);
+        return FAILED;
+    }
+    if (made) return FAILED;
     if (slot.has_room_for && !slot.has_room_for(job)) return NO_ROOM;
     if (const unsigned number = pipeline.stages.front()->page_number; number && !job.document_name.empty())
         job.name = nameOfPage(job.document_name, number);
@@ -159,8 +168,8 @@ bool passOver(KXJOB& job, const JOBSLOT& slot, KXSTEPLOG& log)
     return true;
 }
 
-// Images the document from that page on, as long as no page fails.
-RESULT imagePages(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log, PAGESETUP pagesetup)
+// Images the document from its next page on, as long as no page fails.
+RESULT imagePages(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log, PAGESETUP pagesetup, unsigned last_page)
 {
     const bool asset = job.queue == QUEUE_ASSET;
     RENDERPIPELINE pipeline(asset ? asset_pipeline : imaging_pipeline, job, pagesetup, slot.abort_flag);
@@ -168,10 +177,10 @@ RESULT imagePages(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log, PAGESETUP pagesetup
     const bool goes_on = job.document_page > 1 && !one_page;  // where a stop or a failure left it
 
     const SERVER_COLOURSPACE colourspace = pagesetup.colourspace;
-    for (unsigned page = std::max(1u, job.document_page), first = page;; ++page) {
+    for (bool is_first = true;; is_first = false) {
         pagesetup.colourspace = colourspace;
-        const RESULT result = imagePage(pipeline, job, pagesetup, slot, log, page);
-        if (result == NO_PAGE && page == first && !goes_on) {
+        const RESULT result = imagePage(pipeline, job, pagesetup, slot, log, last_page);
+        if (result == NO_PAGE && is_first && !goes_on) {
             KXLOG(LOG_LEVEL_ERROR, "Job %s contains no pages", job.name.c_str());
             KXNoteFailureCause(FAILURE_OF_DOCUMENT);
             return FAILED;
@@ -200,8 +209,9 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log)
     beginJobStep(job, *pagesetup);
     if (job.document_name.empty() && job.document_page == 0) job.document_name = job.name;
 
+    const unsigned last_page = std::max(1u, job.document_page) - 1 + slot.most_pages;
     RESULT result;
-    do result = guarded(FAILED, [&] { return imagePages(job, slot, log, *pagesetup); });
+    do result = guarded(FAILED, [&] { return imagePages(job, slot, log, *pagesetup, last_page); });
     while (result == FAILED && passOver(job, slot, log));
     return result;
 }

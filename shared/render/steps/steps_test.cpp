@@ -531,6 +531,29 @@ TEST_F(Steps, aDocumentGoesOnBehindPagesThatFail)
     }
 }
 
+// Some documents never end, and would fill the memory with their jobs.
+TEST_F(Steps, aDocumentOfTooManyPagesGoesOnWhenItIsReleased)
+{
+    slot.most_pages = 2;
+    EXPECT_LT(image(document("endless", "50 40\n50 40\n50 40 nopage\n50 40\n50 40\n")), 0);
+    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"endless 1", "endless page 2 1"}));
+    const auto rest = KXJobGetGenericQueue(QUEUE_IMAGE).at(0);
+    EXPECT_EQ(rest->status, JOBSTATUS_FAILED);
+    EXPECT_EQ(rest->log.back().text,
+              "Document endless has more than 2 pages. The next ones are printed when this job is released");
+
+    for (const char* const left : {"endless page 3 3, endless page 5 3", "endless page 3 3"}) {
+        const auto job = KXJobGetGenericQueue(QUEUE_IMAGE).back();
+        KXJobSetStatus(job->id, JOBSTATUS_WAITING);
+        ASSERT_TRUE(KXJobTake(*KXJobFindByJobIDReadonly(job->id), slot.abort_flag));
+        image(*KXJobFindByJobIDReadonly(job->id));
+        std::string names;
+        for (const std::string& name : jobs(QUEUE_IMAGE)) names += (names.empty() ? "" : ", ") + name;
+        EXPECT_EQ(names, left);
+    }
+    EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"endless 1", "endless page 2 1", "endless page 4 1", "endless page 5 1"}));
+}
+
 // A cancelled page goes, and the next one takes its place. A stopped one waits with its files and goes on where it was.
 TEST_F(Steps, cancelAndStopEndADocumentAtItsPage)
 {
