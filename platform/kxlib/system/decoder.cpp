@@ -150,9 +150,12 @@ KXDECODER::~KXDECODER()
     constexpr std::chrono::milliseconds last_words(100);
     pollfd socket{process_ ? process_->socket.get() : -1, POLLIN, 0};
     while (process_ && !done_ && KXPoll({&socket, 1}, last_words, abort_) > 0 && receive()) {}
-    if (!reusable_) return;
-    process_->has_worked = true;
-    idle.add(std::move(process_));
+    if (reusable_) {
+        process_->has_worked = true;
+        idle.add(std::move(process_));
+    } else if (process_) {
+        prepare();  // the next picture doesn't wait for a new one
+    }
 }
 
 void KXDECODER::prepare()
