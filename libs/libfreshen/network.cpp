@@ -97,7 +97,8 @@ void Freshen::start(std::unique_ptr<TASK>& task, QProgressDialog* window, std::f
 void Freshen::runAndWait(QProgressDialog* window, std::function<void(TASK&)> work)
 {
     QEventLoop loop;
-    start(task_, window, std::move(work), [&] { loop.quit(); });
+    task_ = std::make_unique<TASK>(window, std::move(work));
+    connect(task_.get(), &TASK::ended, &loop, &QEventLoop::quit);
     loop.exec();
     task_.reset();
 }
