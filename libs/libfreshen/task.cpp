@@ -12,6 +12,7 @@ TASK::TASK(QProgressDialog* window, std::function<void(TASK&)> work) : window_(w
 {
     if (window) connect(window, &QProgressDialog::canceled, this, &TASK::cancel);
     const auto end = [this] {
+        thread_.join();
         delete window_;
         Q_EMIT ended();
     };
@@ -25,7 +26,7 @@ TASK::TASK(QProgressDialog* window, std::function<void(TASK&)> work) : window_(w
 TASK::~TASK()
 {
     cancel();
-    thread_.join();
+    if (thread_.joinable()) thread_.join();
     delete window_;
 }
 

@@ -76,8 +76,7 @@ std::shared_ptr<SDKCALLS::CALL> SDKCALLS::begin(std::function<void()> call, std:
 bool SDKCALLS::wait(CALL& call, std::chrono::milliseconds limit, const ABORTFLAG* stop)
 {
     pollfd ended{call.ended.get(), POLLIN, 0};
-    if (KXPoll({&ended, 1}, limit, stop) > 0) return true;
-    if (stop && *stop && KXPoll({&ended, 1}, grace_after_stop, nullptr) > 0) return true;
+    if (KXPoll({&ended, 1}, limit, stop) <= 0 && stop && *stop) KXPoll({&ended, 1}, grace_after_stop, nullptr);
     const std::lock_guard lock(call.mutex);
     if (call.over) return true;
     call.left_behind = true;
