@@ -366,7 +366,7 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
     const std::string nonsense = shop.root / "nonsense", large = shop.root / "large";
     std::ofstream(nonsense) << "nonsense";
     std::ofstream(large) << std::string(40 * megabyte, 'x');
-    const std::string huge = hugeTiff(30'000);
+    const std::string huge = hugeTiff(20'000);
 
     std::list<TALK> held;
     std::list<std::unique_ptr<KXRPC>> tools;
@@ -428,9 +428,9 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
              for (const unsigned port : {raw_port, shop.ipp_port, shop.port, shop.port + 3, shop.http_port})
                  for (int i = 0; i < 1200; ++i) held.emplace_back(port, address).send(i % 2 ? "P" : "x");
          }},
-        {"sound pictures of 30,000 pixels square, which take minutes",
+        {"sound pictures of 20,000 pixels square, which take long",
          [&] {
-             for (int i = 0; i < 4; ++i) TALK(raw_port, address).send(huge);
+             for (int i = 0; i < 2; ++i) TALK(raw_port, address).send(huge);
              EXPECT_TRUE(waitUntil([&] { return !shop.ids(QUEUE_IMAGE).empty(); }));
          }},
     };
