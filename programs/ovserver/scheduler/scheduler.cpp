@@ -226,10 +226,10 @@ std::vector<std::shared_ptr<CLUSTERNODE>> placesFor(const JOBKIND& kind, const K
 
 bool hasFreePlace(JOBKIND& kind, const KXJOB& job)
 {
-    const std::string code = codeThatMatters(kind, job);
+    const std::string code = codeThatMatters(kind, job), sender = senderOf(job);
     const std::lock_guard lock(kind.lock);
     return std::ranges::any_of(placesFor(kind, job, code),
-                               [&](const auto& node) { return hasFreeSlot(kind, *node, senderOf(job)); });
+                               [&](const auto& node) { return hasFreeSlot(kind, *node, sender); });
 }
 
 // 1: a machine works on the job, which is active from here on, or nobody has to any more. 0: none takes it.
