@@ -86,6 +86,7 @@ void Freshen::start(std::unique_ptr<TASK>& task, QProgressDialog* window, std::f
                     const std::function<void()>& then)
 {
     task = std::make_unique<TASK>(window, std::move(work));
+    task->setParent(this);  // goes with it, should the program end before the event loop deletes it
     connect(task.get(), &TASK::ended, this, [this, &task, then] {
         task.release()->deleteLater();
         const QScopedValueRollback deciding(user_decides_, true);

@@ -100,6 +100,7 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
     // page needs.
     ::mallopt(M_ARENA_MAX, 2);
     ::mallopt(M_MMAP_THRESHOLD, 4 << 20);     // what large requests and answers took goes back to the system at once
+    ::mallopt(M_TRIM_THRESHOLD, 32 << 20);    // blocks of the next lines get the memory of the last ones
     ::setenv("AVAHI_COMPAT_NOWARN", "1", 0);  // the DNS-SD library would warn of itself on standard error
 
     // Absolute: a restart with our own libraries begins in another directory.

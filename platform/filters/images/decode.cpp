@@ -119,6 +119,7 @@ int main()
             ::_exit(log.cause() == FAILURE_NO_ROOM       ? EXIT_DISK_IS_FULL
                     : log.cause() == FAILURE_OF_DOCUMENT ? EXIT_DOCUMENT_IS_LOST
                                                          : failure);
+        task.file.reset();  // while it is open, the disk keeps its room
         output.end(isSmall());
     }
     ::_exit(EXIT_SUCCESS);

@@ -581,6 +581,17 @@ TEST_F(ImageFilter, stopsInTheMiddleOfAPicture)
     canceller.join();
 }
 
+// The process that decoded it waits for the next one. What the server deletes meanwhile gives its room back at once.
+TEST_F(ImageFilter, holdsNoPictureThatIsDone)
+{
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(jpegFile(3, JCS_RGB, 72, 0), pages), 1);
+    std::error_code ended;
+    for (const fs::directory_entry& process : fs::directory_iterator("/proc"))
+        for (fs::directory_iterator open(process.path() / "fd", ended), end; open != end; open.increment(ended))
+            EXPECT_FALSE(fs::equivalent(open->path(), file, ended)) << open->path();
+}
+
 TEST_F(ImageFilter, readsWhatOrdinaryProgramsWrite)
 {
     const auto palette = [](unsigned white) {
