@@ -2,6 +2,7 @@
 #include "tests/support/avahi.h"
 #include "tests/support/ipp.h"
 #include "tests/support/peers.h"
+#include "tests/support/sanitizer.h"
 #include "tests/support/shop.h"
 #include "tests/support/talk.h"
 
@@ -457,9 +458,9 @@ TEST(Crowd, fiveHundredConnectionsAtOnceOnEachPort)
     EXPECT_TRUE(waitUntil([&] { return statusOfProcess(shop.process(), "Threads:") < threads + 20; }));
 }
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they keep what is freed
 TEST(Crowd, silentConnectionsKeepNoLargeFrame)
 {
+    if (has_sanitizer) GTEST_SKIP() << "it keeps what is freed";
     SHOP shop;
     const long kilobytes_before = statusOfProcess(shop.process(), "VmRSS:");
     // A call of 48 MiB, which asks for a sign of life.
@@ -472,7 +473,6 @@ TEST(Crowd, silentConnectionsKeepNoLargeFrame)
     const auto grown = [&] { return statusOfProcess(shop.process(), "VmRSS:") - kilobytes_before; };
     EXPECT_TRUE(waitUntil([&] { return grown() < 200'000; }, 40s)) << grown();
 }
-#endif
 
 TEST(Crowd, silentConnectionsLeaveRoomForOthers)
 {

@@ -3,6 +3,7 @@
 #include "tests/support/bombs.h"
 #include "tests/support/jpeg.h"
 #include "tests/support/peers.h"
+#include "tests/support/sanitizer.h"
 #include "tests/support/shop.h"
 
 #include "kxlib/items/output.h"
@@ -50,6 +51,7 @@ std::string pageOfWideTiles(unsigned tile_height, unsigned planes)
 // The processes that decode them end at a limit, and the server takes no part in it.
 TEST(Pictures, thatTakeAllMemoryEndTheirJobsAlone)
 {
+    if (has_sanitizer) GTEST_SKIP() << "there is no limit of memory";
     constexpr std::chrono::seconds patience(30);
     SHOP shop(SETTING_NO_ASSET_DROP, [](SHOP& made) {
         std::ofstream(made.root / "etc/kx.conf", std::ios::app) << "ghostscript_memory_limit = 1000\n";
@@ -93,9 +95,7 @@ TEST(Pictures, thatTakeAllMemoryEndTheirJobsAlone)
                     std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(),
                     peakMegabytes(shop));
         EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), c.message) > said; }, patience)) << c.what;
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
         EXPECT_LT(peakMegabytes(shop), 400) << c.what;
-#endif
     }
     EXPECT_EQ(shop.end(SIGTERM), 0);
 }

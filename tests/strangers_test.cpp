@@ -5,6 +5,7 @@
 #include "tests/support/ipp.h"
 #include "tests/support/peers.h"
 #include "tests/support/requests.h"
+#include "tests/support/sanitizer.h"
 #include "tests/support/shop.h"
 #include "tests/support/small_disk.h"
 #include "tests/support/talk.h"
@@ -271,9 +272,9 @@ TEST(Strangers, useUpNothingThatOthersNeed)
         printed = shop.ids(QUEUE_DONE).size();
         EXPECT_TRUE(c.is_harmless()) << c.what;
         std::printf("%s: %ld MB\n", c.what, peakMegabytes(shop));
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-        EXPECT_LT(peakMegabytes(shop), 500) << c.what;
-#endif
+        if (!has_sanitizer) {
+            EXPECT_LT(peakMegabytes(shop), 500) << c.what;
+        }
         held.clear();
     }
     EXPECT_EQ(shop.end(SIGTERM), 0);
@@ -366,7 +367,7 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
     const std::string nonsense = shop.root / "nonsense", large = shop.root / "large";
     std::ofstream(nonsense) << "nonsense";
     std::ofstream(large) << std::string(40 * megabyte, 'x');
-    const std::string huge = hugeTiff(20'000);
+    const std::string huge = hugeTiff(has_sanitizer ? 5'000 : 20'000);
 
     std::list<TALK> held;
     std::list<std::unique_ptr<KXRPC>> tools;
@@ -428,7 +429,7 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
              for (const unsigned port : {raw_port, shop.ipp_port, shop.port, shop.port + 3, shop.http_port})
                  for (int i = 0; i < 1200; ++i) held.emplace_back(port, address).send(i % 2 ? "P" : "x");
          }},
-        {"sound pictures of 20,000 pixels square, which take long",
+        {"huge pictures that are sound and take long",
          [&] {
              for (int i = 0; i < 2; ++i) TALK(raw_port, address).send(huge);
              EXPECT_TRUE(waitUntil([&] { return !shop.ids(QUEUE_IMAGE).empty(); }));
@@ -449,9 +450,9 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
         tools.clear();
         shop.client("cancel autodetect");
     }
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-    EXPECT_LT(peakMegabytes(shop), 400);
-#endif
+    if (!has_sanitizer) {
+        EXPECT_LT(peakMegabytes(shop), 400);
+    }
     EXPECT_EQ(shop.end(SIGTERM), 0);
     disks.clear();
 }

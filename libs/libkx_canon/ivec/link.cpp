@@ -4,6 +4,8 @@
 #include "kxlib/log/log.h"
 #include "kxlib/net/socket.h"
 
+#include <mutex>
+#include <set>
 #include <sstream>
 
 using namespace std::chrono_literals;
@@ -100,6 +102,35 @@ void ivecEndResource(HTTP_KX& link, const std::string& job_id)
     link.transfer(std::move(command));
 }
 
+// A path of a printer gives the answer to the last command that was posted to it, whoever asks. So the monitors of
+// printers with one address take turns.
+class TURN {
+public:
+    TURN(const std::string& host, const std::string& path, const ABORTFLAG* abort) : place_(host + path)
+    {
+        while (!(has_come_ = begin()) && !(abort && *abort)) KX_sleepCancelAllowed(20ms, abort);
+    }
+    ~TURN()
+    {
+        const std::lock_guard lock(mutex);
+        if (has_come_) in_use.erase(place_);
+    }
+    TURN(const TURN&) = delete;
+    bool hasCome() const { return has_come_; }  // false: the wait was aborted
+
+private:
+    bool begin() const
+    {
+        const std::lock_guard lock(mutex);
+        return in_use.insert(place_).second;
+    }
+
+    static inline std::mutex mutex;
+    static inline std::set<std::string> in_use;
+    const std::string place_;
+    bool has_come_ = false;
+};
+
 }  // namespace
 
 bool HTTP_KX::connect(CHANNEL& channel)
@@ -132,7 +163,8 @@ std::optional<HTTPANSWER> HTTP_KX::request(CHANNEL& channel, const std::string& 
 
 std::optional<std::string> HTTP_KX::chmpExec(CHANNEL& channel, std::chrono::milliseconds time, IVECCOMMAND command)
 {
-    error = !connect(channel);
+    const TURN turn(host, channel.path, abortFlag);
+    error = !turn.hasCome() || !connect(channel);
     if (error) {
         if (!aborted()) KXLOG(LOG_LEVEL_ERROR, "Connection failed to %s %s port", host.c_str(), channel.name);
         return std::nullopt;

@@ -219,6 +219,23 @@ TEST_F(IvecPrinter, aUserNeedNotWaitForNewPapers)
     monitor.reset();
 }
 
+// One printer may be set up twice, and then has two monitors.
+TEST_F(IvecPrinter, everyoneWhoAsksAtOnceGetsTheOwnAnswers)
+{
+    std::atomic<int> answers = 0;
+    std::vector<std::jthread> monitors;
+    for (int monitor = 0; monitor < 4; ++monitor)
+        monitors.emplace_back([&, monitor] {
+            for (int i = 0; i < 25; ++i) {
+                HTTP_KX link(printer.scripted.address, nullptr);
+                answers += monitor % 2 ? bool(ivecGetMediaFormats(link).child("ivec:ReceiveData"))
+                                       : !modelOfDevice(ivecGetDeviceInfo(link)).empty();
+            }
+        });
+    monitors.clear();
+    EXPECT_EQ(answers, 100);
+}
+
 TEST_F(IvecPrinter, namesFromThePrinterStayInTheirDirectory)
 {
     printer.media = {{"../../../../escaped", "Liar", "PBK"}};

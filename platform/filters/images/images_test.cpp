@@ -7,6 +7,7 @@
 #include "kxlib/system/start.h"
 #include "tests/support/bombs.h"
 #include "tests/support/jpeg.h"
+#include "tests/support/sanitizer.h"
 
 #include <cstring>
 #include <functional>
@@ -498,9 +499,7 @@ TEST_F(ImageFilter, saysNothingOfHugePicturesThatAreSound)
 // The process that decodes them has the memory that they claim, as far as its limit goes.
 TEST_F(ImageFilter, takesLittleMemoryForWhatASmallFileClaims)
 {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    GTEST_SKIP() << "a sanitizer's own tables are beyond any limit of memory";
-#endif
+    if (has_sanitizer) GTEST_SKIP() << "there is no limit of memory";
     std::string large_tiles =
         tiffFile({.photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 8, .tiles = true, .width = 16, .height = 16});
     for (const unsigned tag : {TIFFTAG_IMAGEWIDTH, TIFFTAG_TILEWIDTH}) changeTag(large_tiles, tag, 65'000);

@@ -1,6 +1,7 @@
 #include "kxlib/raster/ovimg.h"
 
 #include "kxlib/raster/ovimg_format.h"
+#include "tests/support/sanitizer.h"
 
 #include <gtest/gtest.h>
 
@@ -359,9 +360,9 @@ TEST_F(Ovimg, manyLargePagesAtOnceTakeLittleMemory)
         most = std::max(most, megabytes());
     }
     std::printf("%ld MB\n", most - before);
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-    EXPECT_LT(most - before, 300);
-#endif
+    if (!has_sanitizer) {
+        EXPECT_LT(most - before, 300);
+    }
 }
 
 TEST_F(Ovimg, blankPaperCostsItsDirectoryAndTrimmingTheTilesThatStay)

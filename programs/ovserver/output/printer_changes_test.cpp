@@ -143,7 +143,8 @@ protected:
         std::string jobs;
         for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
             for (const auto& job : KXJobGetGenericQueue(queue)) {
-                jobs += job->name + " in " + std::to_string(queue) + ", status " + std::to_string(job->status);
+                jobs += job->name + " in " + std::to_string(queue) + ", status " + std::to_string(job->status) +
+                        ", waits: " + whyJobStands(*job);
                 for (const LOGMESSAGE& message : job->log) jobs += "; " + message.text;
                 jobs += '\n';
             }
@@ -224,10 +225,11 @@ TEST_F(PrinterChanges, aJobWaitsForWhatWasDeleted)
     const SHORTPAUSES pauses;
     for (const auto& item : items)
         for (int step = item.first; step <= item.last; ++step) {
-            const unsigned id = bringTo(STEP(step));
+            bringTo(STEP(step));
             ASSERT_EQ(KXDeleteDBFileUsingKey(item.key, item.storage_class), 0);
             letGo(STEP(step));
-            EXPECT_TRUE(until([&] { return whyJobStands(*KXJobFindByJobIDReadonly(id)) == item.why; }))
+            // Two sides may become one sheet meanwhile, which is another job.
+            EXPECT_TRUE(until([&] { return unfinished().find("waits: " + item.why) != std::string::npos; }))
                 << item.why << steps[step] << '\n'
                 << unfinished();
             ASSERT_EQ(backupfs_restoreDBItemAll(item.key, item.storage_class), 0);

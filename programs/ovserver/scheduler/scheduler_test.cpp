@@ -1,6 +1,7 @@
 #include "programs/ovserver/scheduler/scheduler.h"
 
 #include "tests/support/render_fixture.h"
+#include "tests/support/sanitizer.h"
 
 #include <thread>
 
@@ -112,9 +113,9 @@ TEST_F(Scheduler, letsSlowDocumentsHoldUpNobody)
             return taken;
         };
         EXPECT_FALSE(takesOneMore("10.0.0.1", 5s)) << queue;
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they make the process too large for that
-        EXPECT_TRUE(takesOneMore("10.0.0.1", 2min)) << queue;
-#endif
+        if (!has_sanitizer) {  // else the process is too large for that
+            EXPECT_TRUE(takesOneMore("10.0.0.1", 2min)) << queue;
+        }
         EXPECT_FALSE(takesOneMore("10.0.0.2", 0s)) << queue;
         EXPECT_TRUE(takesOneMore("10.0.0.2", 5s)) << "somebody else's job in queue " << queue;
 
