@@ -2,6 +2,8 @@
 // A fresh installation in a scratch directory, with ports of its own and items that a test chooses, and the daemon in
 // it.
 
+#include "tests/support/sanitizer.h"
+
 #include <chrono>
 #include <filesystem>
 #include <functional>
@@ -40,5 +42,6 @@ private:
 };
 
 std::string contentOf(const std::filesystem::path& file);
-bool waitUntil(const std::function<bool()>& done, std::chrono::seconds atMost = std::chrono::seconds(120));
+bool waitUntil(const std::function<bool()>& done,
+               std::chrono::seconds atMost = std::chrono::seconds(has_sanitizer ? 600 : 120));
 unsigned testRounds(unsigned usual);  // of a test that repeats itself; KX_TEST_ROUNDS asks for more
