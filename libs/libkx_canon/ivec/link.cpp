@@ -108,7 +108,7 @@ class TURN {
 public:
     TURN(const std::string& host, const std::string& path, const ABORTFLAG* abort) : place_(host + path)
     {
-        while (!(has_come_ = begin()) && !(abort && *abort)) KX_sleepCancelAllowed(20ms, abort);
+        while (!(has_come_ = begin()) && !KX_sleepCancelAllowed(20ms, abort)) {}
     }
     ~TURN()
     {
