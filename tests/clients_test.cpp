@@ -659,10 +659,24 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
         {"jobs --user berta" + typing("second"), "kxclient: Wrong user name or password\n"},
         {"jobs --user berta" + typing("third"), ""},
         {"--user berta secure off" + typing("third"), "kxclient: The server doesn't permit this to berta\n"},
-        {"--user anna secure off" + typing("first"), ""},
-        {"jobs", ""},
+        {"--user anna adduser carl" + typing("first"), "kxclient: There is a user \"carl\" already\n"},
+        {"--user anna adduser carl --superuser" + typing("first"),
+         "carl may do everything now, with the same password\n"},
+        {"--user carl set pagesetup Plots output_profile=x.icc" + typing("third"),
+         "kxclient: \"Plots\" prints with the output_profile of its media set-up: "
+         "`bin/kxclient set media 'Paper' 'output_profile=x.icc'`\n"},
     };
     for (const auto& line : lines) EXPECT_EQ(server.client(line.command), line.says) << line.command;
+    EXPECT_EQ(server.end(SIGTERM), 0);
+
+    server.start({"-safe", "etc/kx.conf"});
+    EXPECT_THAT(server.client("password anna" + address + typing("third")), testing::HasSubstr("doesn't permit this"));
+    EXPECT_EQ(server.client("password anna" + typing("third")), "") << "its key lies in the installation";
+    EXPECT_EQ(server.end(SIGTERM), 0);
+    server.start();
+    EXPECT_THAT(server.client("secure off"), testing::HasSubstr("doesn't permit this"));
+    EXPECT_EQ(server.client("--user anna secure off" + typing("third")), "");
+    EXPECT_EQ(server.client("jobs"), "");
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 

@@ -134,7 +134,7 @@ TEST(Daemon, saysWhyItCannotStart)
         const char* error;
         std::function<void(const INSTALLATION&)> spoil;
     } cases[] = {
-        {"server already running, exiting",
+        {"Cannot open lock/ovserver.lock: Is a directory",
          [](const INSTALLATION& s) { fs::create_directories(s.root / "lock/ovserver.lock"); }},
         {"cannot change to installation directory",
          [](const INSTALLATION& s) { std::ofstream(s.root / "etc/kx.conf") << "installation_root = /dev/null/x\n"; }},

@@ -1,5 +1,6 @@
-// A fresh installation as it is laid out, and how it keeps its disk usable.
+// An installation as it is laid out and updated, whose it is, and how it keeps its disk usable.
 #include "tests/support/installation.h"
+#include "tests/support/peers.h"
 
 #include "kxlib/plugins/loader.h"
 
@@ -57,6 +58,61 @@ TEST(Installation, aPluginOfAnOlderBuildIsRefused)
     EXPECT_THAT(loaded, HasSubstr("folder.so"));
     EXPECT_THAT(loaded, Not(HasSubstr("leftover.so")));
     EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
+TEST(Installation, belongsToOneUserWhoeverStartsItsServer)
+{
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    INSTALLATION server;
+    const std::string root = KXShellWord(server.root), program = KXShellWord(server.root / "bin/ovserver");
+    const auto as = [](int user) {
+        return "setpriv --clear-groups --regid=61234 --reuid=" + std::to_string(user) + ' ';
+    };
+    ASSERT_EQ(shell("chown -R 61234:61234 " + root).status, 0);
+    for (const char* const mode : {"-safe", "etc/kx.conf"}) {
+        EXPECT_EQ(server.start({mode, "etc/kx.conf"}).back(), "<progress = -1>");
+        EXPECT_THAT(contentOf("/proc/" + std::to_string(server.process()) + "/status"),
+                    testing::AllOf(HasSubstr("Uid:\t61234\t61234\t61234\t61234\nGid:\t61234\t61234\t61234\t61234\n"),
+                                   HasSubstr("\nGroups:\t \n"), HasSubstr("CapPrm:\t0000000000000000")));
+        if (mode[0] != '-') {
+            EXPECT_THAT(printWelcome(server), HasSubstr("prints/welcome"));
+        }
+        EXPECT_EQ(server.end(SIGKILL), 128 + SIGKILL);
+        EXPECT_EQ(shell("find " + root + " ! -user 61234").output, "") << mode;
+    }
+    EXPECT_THAT(shell(as(61235) + program).output, HasSubstr(" belongs to 61234; only that user and root may"));
+    const std::string lock = KXShellWord(server.root / "lock/ovserver.lock");
+    ASSERT_EQ(shell("chown 0:0 " + lock + "; chmod 600 " + lock).status, 0);
+    EXPECT_THAT(shell(as(61234) + program).output, HasSubstr("Cannot open lock/ovserver.lock: Permission denied"));
+
+    const std::string list = KXShellWord(server.root / "etc/hot-folders");
+    ASSERT_EQ(shell("rm " + lock + "; chown 0:0 " + list + "; chmod 600 " + list).status, 0);
+    server.drop("SC-P9000", "poster.ps", "%!PS");
+    server.start();
+    EXPECT_THAT(server.log(), HasSubstr("drop/SC-P9000 stay there: only etc/hot-folders tells whose they are"));
+    EXPECT_TRUE(fs::exists(server.root / "drop/SC-P9000/poster.ps"));
+}
+
+TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
+{
+    INSTALLATION server;
+    server.start({"-safe", "etc/kx.conf"});
+    const std::string job = server.client("print --no-wait --test welcome.pdf");
+    std::ofstream(server.root / "lib/icc/printers/printer.icc") << "the shop's own";
+    std::ofstream(server.root / "lib/htdocs/index") << "old";
+    const fs::path build = fs::path(KX_TREE).parent_path(), lock = server.root / "lock/ovserver.lock";
+    const std::string id = contentOf(lock);
+    const SHELLRESULT update =
+        shell("preset=" + build.filename().string() + ' ' + KX_SOURCE + "/run update " + KXShellWord(server.root));
+    EXPECT_EQ(update.status, 0) << update.output;
+    EXPECT_EQ(server.end(0), 0);
+    EXPECT_NE(contentOf(lock), id);
+    EXPECT_NE(contentOf(server.root / "lib/htdocs/index"), "old");
+    EXPECT_EQ(contentOf(server.root / "lib/icc/printers/printer.icc"), "the shop's own");
+    EXPECT_THAT(server.client("jobs"), HasSubstr("welcome")) << job;
+    EXPECT_THAT(contentOf("/proc/" + std::to_string(std::stoi(contentOf(lock))) + "/cmdline"), HasSubstr("-safe"));
+    shell("kill $(cat " + KXShellWord(lock) + ")");
+    EXPECT_TRUE(waitUntil([&] { return !fs::exists(lock); }));
 }
 
 // Needs a disk of its own, so only a test run by root sees it.

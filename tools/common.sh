@@ -1,5 +1,6 @@
 # Shared by run, test and bench: installs what is missing, builds, lays out an installation.
-cd "$(dirname "$(readlink -f "$0")")" || exit 1
+caller=$PWD program=$(readlink -f "$0") arguments=("$@")
+cd "$(dirname "$program")" || exit 1
 top=$PWD
 preset=${preset:-release}
 build=$top/build/$preset
@@ -45,25 +46,58 @@ build_targets() {
 # The process that holds the installation's lock.
 server_process() {
     local id
-    id=$(cat "$installation/lock/ovserver.lock" 2>/dev/null) && [ -n "$id" ] && kill -0 "$id" 2>/dev/null && echo "$id"
+    id=$(cat "$installation/lock/ovserver.lock" 2>/dev/null)
+    [[ -n $id && $(cat "/proc/$id/comm" 2>/dev/null) == ov* ]] && echo "$id"
 }
 
+# The systemd unit that starts the server at boot.
+unit() {
+    command -v systemctl >/dev/null &&
+        grep -lsF "ExecStart=$installation/bin/ov" /etc/systemd/system/*.service | head -1 | sed 's|.*/||'
+}
+
+# Goes on as root, unless this user may do all that follows.
+get_rights() {
+    [ "$(id -u)" = 0 ] || [ ! -e "$installation" ] || { [ -O "$installation" ] && [ -z "$(unit)" ]; } && return
+    say "The rest needs the rights of root"
+    exec env -C "$caller" sudo "$program" "${arguments[@]}"
+}
+
+start_command=(bin/ovserver etc/kx.conf)
 stop_server() {
     local id i
     id=$(server_process) || return 0
+    get_rights
+    [ "$(cat "/proc/$(awk '/^PPid/ {print $2}' "/proc/$id/status")/comm")" != servercontrol ] ||
+        { say "The server manager runs this server and would start it again. Quit the manager first"; exit 1; }
     say "Stopping the server"
-    kill "$id"
-    for i in $(seq 1 400); do kill -0 "$id" 2>/dev/null || return 0; sleep 0.1; done
+    mapfile -d '' start_command <"/proc/$id/cmdline"
+    [ -z "$(unit)" ] || systemctl stop "$(unit)"
+    server_process >/dev/null || return 0
+    kill "$id" || exit 1
+    for i in $(seq 1 400); do server_process >/dev/null || return 0; sleep 0.1; done
     say "The server (process $id) doesn't end"; exit 1
 }
 
-# Lays out the installation again when something in it has changed. A running server is stopped first.
+# Lays out the installation again when something in it has changed. What its owner has there stays. The new files are
+# written beside the old ones, so that a full disk leaves those as they are, and the server stands still only while they
+# change places. A later call makes good for one that was broken off.
 lay_out() {
-    local stamp=$installation/.laid-out newest
+    local stamp=$installation/.laid-out new=$installation/.new newest
     newest=$(find "$build/tree" "$top/install" -type f -newer "$stamp" -print -quit 2>/dev/null || echo new)
     [ -f "$stamp" ] && [ -z "$newest" ] && return 0
-    stop_server
+    get_rights
     say "Laying out the installation in $installation"
-    cmake --install "$build" --prefix "$installation" >"$top/build/install.log" 2>&1 || { tail -20 "$top/build/install.log"; exit 1; }
+    mkdir -p "$installation/lib/icc"
+    rm -rf "$new" "$build/install_manifest.txt" "$top/build/install.log"  # which may be another user's
+    cmake --install "$build" --prefix "$new" >"$top/build/install.log" 2>&1 ||
+        { tail -20 "$top/build/install.log"; rm -rf "$new"; exit 1; }
+    stop_server
+    touch -d @0 "$stamp"
+    cp -rn "$new/lib/icc/." "$installation/lib/icc"
+    rm -r "$new/lib/icc"
+    cp -rlP --remove-destination "$new/." "$installation" || exit 1
+    rm -r "$new"
+    [ "$(id -u)" != 0 ] || chown -Rh --from=0 "$(stat -c %u:%g "$installation")" "$installation"
     touch "$stamp"
 }

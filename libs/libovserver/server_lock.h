@@ -22,4 +22,9 @@ private:
 
 // A daemon or a restore holds the lock. Asking never gets in the way of who takes it. True when it can't be told
 bool isServerRunning();
+
+// In safe mode a login with this path as the name and the file's content as the password may do everything. So the
+// installation's owner and root, who can read it, can replace a forgotten password.
+inline constexpr const char* owners_key_file = "lock/owners-key";
+
 void createEssentialServerDirectories();  // those that a fresh installation lacks; nothing outside an installation

@@ -1,23 +1,41 @@
 #include "kxapp/owner.h"
 
 #include <array>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
 #include <grp.h>
 #include <linux/securebits.h>
+#include <optional>
 #include <pwd.h>
 #include <sys/fsuid.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <vector>
 
-std::optional<DIRECTORYOWNER> findOtherOwner(const std::string& directory)
+namespace {
+
+struct OWNER {
+    uid_t user;
+    gid_t group;
+    std::string name;           // his number, if the system has no account for it
+    std::vector<gid_t> groups;  // all that he belongs to
+    std::string home;
+};
+
+// Empty, if the directory belongs to the user of this process.
+std::optional<OWNER> findOtherOwner(const std::string& directory)
 {
     struct stat status {};
-    if (::geteuid() != 0 || ::stat(directory.c_str(), &status) != 0 || status.st_uid == 0) return std::nullopt;
-    DIRECTORYOWNER owner{.user = status.st_uid, .group = status.st_gid, .groups = {}, .home = {}};
+    if (::stat(directory.c_str(), &status) != 0 || status.st_uid == ::geteuid()) return std::nullopt;
+    OWNER owner{.user = status.st_uid, .group = status.st_gid, .name = std::to_string(status.st_uid)};
 
     passwd account{}, *found = nullptr;
     std::array<char, 16384> texts;
     if (::getpwuid_r(owner.user, &account, texts.data(), texts.size(), &found) != 0 || !found) return owner;
+    owner.name = account.pw_name;
     owner.group = account.pw_gid;  // the directory may have stayed in root's group
     owner.home = account.pw_dir;
     int count = 0;
@@ -27,15 +45,28 @@ std::optional<DIRECTORYOWNER> findOtherOwner(const std::string& directory)
     return owner;
 }
 
-bool becomeOwner(const DIRECTORYOWNER& owner)
+}  // namespace
+
+std::string becomeOwner(const std::string& directory)
 {
-    return ::setgroups(owner.groups.size(), owner.groups.data()) == 0 && ::setgid(owner.group) == 0 &&
-           ::setuid(owner.user) == 0;
+    const std::optional<OWNER> owner = findOtherOwner(directory);
+    if (!owner) return {};
+    if (::geteuid() != 0) {
+        std::error_code error;
+        const std::string path = std::filesystem::canonical(directory, error);
+        return path + " belongs to " + owner->name + "; only that user and root may start its server";
+    }
+    if (::setgroups(owner->groups.size(), owner->groups.data()) != 0 || ::setgid(owner->group) != 0 ||
+        ::setuid(owner->user) != 0)
+        return "Can't become " + owner->name + ": " + std::strerror(errno);
+    if (!owner->home.empty()) ::setenv("HOME", owner->home.c_str(), 1);
+    ::prctl(PR_SET_DUMPABLE, 1);  // else the owner's other programs couldn't see what this one has open
+    return {};
 }
 
 WRITEASOWNER::WRITEASOWNER(const std::string& directory)
 {
-    const std::optional<DIRECTORYOWNER> owner = findOtherOwner(directory);
+    const std::optional<OWNER> owner = ::geteuid() == 0 ? findOtherOwner(directory) : std::nullopt;
     if (!owner) return;
     // Otherwise the kernel takes root's rights over files away with the user id.
     securebits_ = ::prctl(PR_GET_SECUREBITS);

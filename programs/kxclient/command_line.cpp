@@ -1,6 +1,7 @@
 #include "programs/kxclient/command_line.h"
 
 #include "kxlib/system/start.h"
+#include "libs/libovserver/server_lock.h"
 #include "programs/kxclient/commands.h"
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <sstream>
 #include <unistd.h>
 
@@ -108,11 +110,15 @@ ADDRESS addressIn(const std::string& text)
     return address;
 }
 
-ADDRESS addressOfInstallation(std::string directory)
+std::string ownInstallation()
 {
     std::error_code error;
-    if (directory.empty())
-        directory = std::filesystem::read_symlink("/proc/self/exe", error).parent_path().parent_path();
+    return std::filesystem::read_symlink("/proc/self/exe", error).parent_path().parent_path();
+}
+
+ADDRESS addressOfInstallation(const std::string& directory)
+{
+    std::error_code error;
     const std::string configuration = directory + "/etc/kx.conf";
     if (!std::filesystem::exists(configuration, error))
         throw SERVERERROR("No server has run in " + directory +
@@ -122,6 +128,13 @@ ADDRESS addressOfInstallation(std::string directory)
                           "; name the server, as in `bin/kxclient --server localhost printers`");
     if (KXReadConfiguration(configuration) != 0) throw SERVERERROR("Can't read " + configuration);
     return {.port = KXGetVariables()->port};
+}
+
+// A server in safe mode lets its installation's owner do everything.
+void logInAsOwner(SERVERCONNECTION& server, const std::string& directory)
+{
+    std::string key;
+    if (std::getline(std::ifstream(directory + '/' + owners_key_file), key)) server.login(owners_key_file, key);
 }
 
 void logIn(SERVERCONNECTION& server, const std::string& user)
@@ -137,8 +150,9 @@ void logIn(SERVERCONNECTION& server, const std::string& user)
 
 int run(ARGUMENTS arguments)
 {
-    const std::string installation = takeOption(arguments, "--installation"),
-                      server = takeOption(arguments, "--server");
+    std::string installation = takeOption(arguments, "--installation");
+    if (installation.empty()) installation = ownInstallation();
+    const std::string server = takeOption(arguments, "--server");
     std::string user = takeOption(arguments, "--user");
     if (const char* const usual = std::getenv("KXCLIENT_USER"); usual && user.empty()) user = usual;
     bool help = takeFlag(arguments, "--help") | takeFlag(arguments, "-h");
@@ -171,6 +185,7 @@ int run(ARGUMENTS arguments)
     const ADDRESS address = server.empty() ? addressOfInstallation(installation) : addressIn(server);
     SERVERCONNECTION connection(address.host, address.port);
     if (!user.empty()) logIn(connection, user);
+    else if (server.empty()) logInAsOwner(connection, installation);
     try {
         return command.run(connection, std::move(arguments));
     } catch (const SERVERERROR& error) {

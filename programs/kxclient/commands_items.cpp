@@ -194,6 +194,21 @@ void assign(unsigned storage_class, QJsonObject& fields, const std::string& assi
     }
 }
 
+// A page set-up prints with its media set-up's value of every field that both have.
+void checkThatFieldsCount(SERVERCONNECTION& server, const std::string& name, const PAGESETUP& pagesetup,
+                          std::span<const std::string> assignments)
+{
+    if (!pagesetup.media_key.isSet()) return;
+    const QJsonObject of_media = toJson(PACKETITEM::make<TYPE_MEDIASETUP>({}), {.all_fields = true}).toObject();
+    for (const std::string& assignment : assignments) {
+        const std::string field = assignment.substr(0, assignment.find_first_of("+-="));
+        if (of_media.contains(QString::fromStdString(field)))
+            throw SERVERERROR("\"" + name + "\" prints with the " + field +
+                              " of its media set-up: `bin/kxclient set media " +
+                              shellWord(nameOfKey(server, pagesetup.media_key)) + ' ' + shellWord(assignment) + '`');
+    }
+}
+
 int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const bool named = arguments[1].find('=') == std::string::npos;
@@ -218,7 +233,10 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
         port_before = rawPortIn(info.storage_class, fields);
         for (std::size_t i = 1 + named; i < arguments.size(); ++i) assign(info.storage_class, fields, arguments[i]);
         after = switchesOf(info.storage_class, fields);
-        return itemOfJson(server, info.storage_class, fields);
+        PACKETITEM changed = itemOfJson(server, info.storage_class, fields);
+        if (const PAGESETUP* const pagesetup = changed.get<TYPE_PAGESETUP>())
+            checkThatFieldsCount(server, info.name, *pagesetup, std::span(arguments).subspan(1 + named));
+        return changed;
     };
     const auto change = [&] { changeStored(server, info.id, assignAll); };
     if (info.storage_class == TYPE_MEDIASETUP) changeMedia(server, info, change);
@@ -355,7 +373,7 @@ int restoreItem(SERVERCONNECTION& server, ARGUMENTS arguments)
         wanted.key = {static_cast<unsigned>(key), static_cast<unsigned>(key >> 32)};
     } else {
         const DBASEFILEINFO info = findItem(server, wanted.storage_class, name,
-                                            "a removed one comes back by the key that its removal has told");
+                                            "a removed one comes back by the key that ovserver.log has kept");
         wanted.key = info.key;
         const std::optional<DBASEFILEINFO> settings = settingsItem(server, info);
         if (settings && std::ranges::count(versionsOf(server, *settings), wanted.version, &DBASEFILEINFO::version)) {

@@ -1,4 +1,5 @@
 // Handing in, watching and steering jobs.
+#include "kxapp/owner.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/json.h"
 #include "kxlib/items/output.h"
@@ -492,6 +493,7 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
     if (print.empty() || job.rendered_preview.empty() || gone) return true;
     fs::path picture = print;
     try {
+        const WRITEASOWNER owner(picture.parent_path());
         savePicture(server, job.id, picture.replace_extension(".png"));
         std::printf("%s: how it looks: %s\n", file.c_str(), picture.c_str());
     } catch (const SERVERERROR&) {  // the folder belongs to the server's user

@@ -71,11 +71,19 @@ int addUser(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const bool superuser = takeFlag(arguments, "--superuser");
     if (arguments.size() != 1 || arguments[0].empty()) throw USAGEERROR("One name is needed");
-    const auto checkName = [&](const std::vector<USERACCOUNT>& users) {
-        if (std::ranges::count(users, arguments[0], &USERACCOUNT::name) > 0)
-            throw SERVERERROR("There is a user \"" + arguments[0] + "\" already");
+    const auto isThere = [&](const std::vector<USERACCOUNT>& users) {
+        return std::ranges::count(users, arguments[0], &USERACCOUNT::name) > 0;
     };
-    checkName(readUsers(server).users);
+    const auto checkName = [&](const std::vector<USERACCOUNT>& users) {
+        if (isThere(users)) throw SERVERERROR("There is a user \"" + arguments[0] + "\" already");
+    };
+    const std::vector<USERACCOUNT> present = readUsers(server).users;
+    if (superuser && isThere(present)) {
+        changeUsers(server, [&](std::vector<USERACCOUNT>& users) { userNamed(users, arguments[0]).gid = 0; });
+        std::printf("%s may do everything now, with the same password\n", plain(arguments[0]).c_str());
+        return 0;
+    }
+    checkName(present);
     const std::string digest = newPasswordDigest();
     int first_free = first_uid;
     for (const DBASEFILEINFO& groups : itemsOf(server, TYPE_USERGROUP))
@@ -183,7 +191,7 @@ std::span<const CLIENTCOMMAND> userCommands()
          "Groups and rights are fields of the list: `bin/kxclient show users --all`, `bin/kxclient change users`."},
         {"adduser", "NAME", "a new user, who may print", 1, 2, addUser,
          "The password is read from the terminal, or is a line of standard input.\n"
-         "    --superuser     who may do everything"},
+         "    --superuser     who may do everything; it also takes a user who is there already"},
         {"password", "USER", "gives a user a new password", 1, 1, setPassword,
          "It is read from the terminal, or is a line of standard input."},
         {"mail", "[USER [ADDRESS|off [EVENT...]]]", "who is told of what by mail", 0, any_number, setMail,

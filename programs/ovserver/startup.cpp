@@ -1,6 +1,7 @@
 #include "programs/ovserver/startup.h"
 
 #include "kxapp/files.h"
+#include "kxlib/files/content.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -8,7 +9,9 @@
 #include "kxlib/store/backup.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
+#include "kxlib/system/random.h"
 #include "libs/libovserver/database.h"
+#include "libs/libovserver/server_lock.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/cmdport.h"
 #include "programs/ovserver/cluster/cluster.h"
@@ -30,6 +33,7 @@
 
 #include <QGuiApplication>
 #include <QLocale>
+#include <filesystem>
 #include <memory>
 
 namespace {
@@ -66,6 +70,14 @@ int startQt()
     app = std::make_unique<QGuiApplication>(argc, argv);
     QLocale::setDefault(QLocale::system());
     KXCodecStartup();
+    return 0;
+}
+
+int makeOwnersKey()
+{
+    std::error_code error;
+    std::filesystem::remove(owners_key_file, error);
+    if (safemode) KXReplaceFile(owners_key_file, KX_UUIDgen());
     return 0;
 }
 
@@ -161,6 +173,7 @@ constexpr STARTSTEP steps[] = {
     {0, "Initialisation started", tellSafeMode},
     {1, nullptr, readConfiguration, "cannot change to installation directory"},
     {-1, nullptr, writeProcessId, "error writing to lock file"},
+    {-1, nullptr, makeOwnersKey},
     {-1, nullptr, startQt},
     {-1, nullptr, openDatabase, "error initialising database"},
     {-1, nullptr, checkDistribution, "software distribution is damaged"},

@@ -215,10 +215,9 @@ TEST_F(Backup, whatRootRestoresBelongsToTheInstallationsOwner)
 {
     if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
     ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
-    const DIRECTORYOWNER owner{.user = 61234, .group = 61234};
     ASSERT_EQ(shell("chown -R 61234:61234 .").status, 0);
     restoreAndDie(file);
-    EXPECT_EQ(inChild([&] { return becomeOwner(owner) ? undoUnfinishedRestore() : 1; }), 0);
+    EXPECT_EQ(inChild([&] { return becomeOwner().empty() ? undoUnfinishedRestore() : 1; }), 0);
     EXPECT_EQ(restoreBackup(file), RESTORERESULT::RESTORED);
     EXPECT_EQ(shell("find . ! -user 61234 -o ! -group 61234").output, "");
 }

@@ -39,27 +39,14 @@ bool connectToServer(KXRPCclient& client)
     return client.connect("127.0.0.1", static_cast<std::uint16_t>(KXGetVariables()->port + node_port_offset));
 }
 
-void DAEMONPROCESS::startAsOwner(const QString& program, const QStringList& arguments)
-{
-    owner_ = findOtherOwner();
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert(manager_variable, QString::number(QCoreApplication::applicationPid()));
-    if (owner_ && !owner_->home.empty()) environment.insert("HOME", QString::fromStdString(owner_->home));
-    setProcessEnvironment(environment);
-    start(program, arguments);
-}
-
-// This runs in the child, before the program.
-void DAEMONPROCESS::setupChildProcess()
-{
-    if (owner_ && !becomeOwner(*owner_)) ::_exit(EXIT_FAILURE);
-}
-
 ServerProcess::ServerProcess()
 {
     restart_timer_.setSingleShot(true);
     restart_timer_.setTimerType(Qt::PreciseTimer);
     child_.setStandardInputFile(QProcess::nullDevice());
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(manager_variable, QString::number(QCoreApplication::applicationPid()));
+    child_.setProcessEnvironment(environment);
     connect(&restart_timer_, &QTimer::timeout, this, &ServerProcess::start);
     connect(&child_, &QProcess::readyReadStandardOutput, this, &ServerProcess::readOutput);
     connect(&child_, &QProcess::readyReadStandardError, this, &ServerProcess::readOutput);
@@ -122,7 +109,7 @@ void ServerProcess::start()
     QStringList arguments{"etc/kx.conf"};
     if (options_.safe_mode && !options_.cluster_node) arguments.prepend("-safe");
     started_ = std::chrono::steady_clock::now();
-    child_.startAsOwner(options_.cluster_node ? node_program : "bin/ovserver-compat", arguments);
+    child_.start(options_.cluster_node ? node_program : "bin/ovserver-compat", arguments);
     state_ = child_.waitForStarted() ? STATE::RUNNING : STATE::STOPPED;
     if (state_ == STATE::STOPPED)
         KXLOG(LOG_LEVEL_ERROR, "Cannot start %s: %s", qUtf8Printable(child_.program()),

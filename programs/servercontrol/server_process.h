@@ -3,7 +3,6 @@
 // output on to its log, and deals with a crash. A daemon that an earlier manager left behind is taken over. It has no
 // widgets; the main window shows it. For the GUI thread only. The working directory is the installation.
 
-#include "kxapp/owner.h"
 #include "kxapp/rpcclient.h"
 #include "programs/servercontrol/background.h"
 #include "programs/servercontrol/left_server.h"
@@ -19,18 +18,6 @@ inline constexpr int node_port_offset = 3;  // from the configured port to the R
 
 // Connects to the RPC port of this installation's daemon.
 bool connectToServer(KXRPCclient& client);
-
-// The child belongs to the installation's owner, also when this program is root's.
-class DAEMONPROCESS : public QProcess {
-public:
-    void startAsOwner(const QString& program, const QStringList& arguments);
-
-protected:
-    void setupChildProcess() override;
-
-private:
-    std::optional<DIRECTORYOWNER> owner_;
-};
 
 class ServerProcess : public QObject {
     Q_OBJECT
@@ -87,7 +74,7 @@ private:
     void relay(const char* channel, const QString& line);
     void serverExited();
 
-    DAEMONPROCESS child_;
+    QProcess child_;
     std::optional<LEFTSERVER> left_server_;  // runs in place of the child
     STATE state_ = STATE::STOPPED;
     OPTIONS options_, started_with_;

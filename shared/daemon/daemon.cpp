@@ -1,6 +1,7 @@
 #include "shared/daemon/daemon.h"
 
 #include "kxapp/launch.h"
+#include "kxapp/owner.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/server.h"
 #include "kxlib/jobs/disk_room.h"
@@ -65,22 +66,28 @@ void raiseFileLimit()
               static_cast<int>(target));
 }
 
+int refuseToStart(const DAEMON& daemon, const std::string& reason)
+{
+    outputErrorMessage(reason.c_str());
+    std::fprintf(stderr, "%s doesn't start: %s\n", daemon.name, reason.c_str());
+    return EXITCODE_FAILED;
+}
+
 int takeLock(const DAEMON& daemon)
 {
-    const auto failed = [&](int exitcode) {
-        if (daemon.role == KXROLE_SERVER) outputErrorMessage("server already running, exiting");
-        return exitcode;
-    };
     switch (lock.take()) {
-    case SERVERLOCK::FAILED:
-        KXLOG(LOG_LEVEL_ERROR, "%s already running. exiting errno = %d", daemon.name, errno);
-        return failed(EXITCODE_FAILED);
+    case SERVERLOCK::FAILED: {
+        const char* const cause = std::strerror(errno);
+        KXLOG(LOG_LEVEL_ERROR, "Cannot open %s: %s", SERVERLOCK::path, cause);
+        return refuseToStart(daemon, std::string("Cannot open ").append(SERVERLOCK::path).append(": ").append(cause));
+    }
     case SERVERLOCK::HELD:
+        if (daemon.role == KXROLE_SERVER) outputErrorMessage("server already running, exiting");
         KXLOG(LOG_LEVEL_ERROR, "%s already running. exiting", daemon.name);
         std::fprintf(stderr,
                      "%s doesn't start: a server or render node of this installation is running. Stop it first.\n",
                      daemon.name);
-        return failed(EXITCODE_LOCKED);
+        return EXITCODE_LOCKED;
     case SERVERLOCK::TAKEN: return 0;
     }
     return EXITCODE_FAILED;
@@ -113,6 +120,7 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
         std::fprintf(stderr, "Failed to change to installation directory %s\n", installation.c_str());
         return EXITCODE_FAILED;
     }
+    if (const std::string refusal = becomeOwner(); !refusal.empty()) return refuseToStart(daemon, refusal);
     appendToDYLDSearchPath("local/lib", argv);
 
     stop_asked = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);

@@ -7,6 +7,7 @@
 #include "kxlib/items/user.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
+#include "kxlib/system/text.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/clients/item_checks.h"
@@ -274,6 +275,9 @@ REPLY deleteItem(REQUEST& request)
     const std::shared_ptr<const PACKETITEM> item = KXPeekDBItem(request.db.id, storage_class);
     const std::string hot_folder = item ? hotFolderOf(*item, request.info->name) : "";
     if (removeItem(request.db.id, storage_class) != 0) return refused();
+    const KXKEY_ELEMENT key = request.info->key;
+    KXLOG(LOG_LEVEL_SERVER, "Removed %s %s, key %s", storageclassHumanReadableName(storage_class),
+          request.info->name.c_str(), KXHex64(std::uint64_t{key.high} << 32 | key.low).c_str());
     return hot_folder.empty() ? REPLY{} : filesLeftIn(hot_folder);
 }
 

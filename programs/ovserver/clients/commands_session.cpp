@@ -1,5 +1,6 @@
 // Login, and what a client asks about the server as a whole.
 #define KX_LOG_SOURCE "security"
+#include "kxlib/files/content.h"
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/budget.h"
@@ -7,6 +8,7 @@
 #include "kxlib/system/random.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
+#include "libs/libovserver/server_lock.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/security.h"
@@ -37,6 +39,16 @@ bool passwordFits(USERACCOUNT user, const std::string& password)
             KXLOG(LOG_LEVEL_WARNING, "Failed to upgrade old style password for user %s", user.name.c_str());
     }
     return true;
+}
+
+// In safe mode the installation's owner logs in with the key that he can read.
+std::optional<USERACCOUNT> accountOf(const DBREQUEST& login)
+{
+    if (login.id >= 0) return GetUserWithUID(login.id);
+    if (!safemode || login.name != owners_key_file) return GetUserWithName(login.name);
+    const std::optional<std::string> key = KXReadFile(owners_key_file);
+    if (!key) return std::nullopt;
+    return USERACCOUNT{.uid = 0, .gid = 0, .name = login.name, .password_digest = sha256Hex(*key)};
 }
 
 REPLY getSessionId(REQUEST&) { return data<TYPE_INTVALUE>({++serversessionidinfo}); }
@@ -77,7 +89,7 @@ REPLY ProcessLogin(REQUEST& request)
     if (!anonymous) {
         const std::optional<std::string> password = KXDecodePassword(
             {reinterpret_cast<const char*>(request.db.data.data()), request.db.data.size()}, broadcastid);
-        user = request.db.id >= 0 ? GetUserWithUID(request.db.id) : GetUserWithName(request.db.name);
+        user = accountOf(request.db);
         const std::string account = user ? user->name : "";
         const std::string& address = request.connection->client.address;
         const bool may_try = mayTryPassword(address, account);

@@ -31,8 +31,11 @@ constexpr auto after_failed_listing = 5s;
 constexpr int deepest = 32;             // subfolders in subfolders
 bool isLitter(const std::string& name)  // what desktops leave behind
 {
-    return name.starts_with("._") || name.starts_with(".DS_Store") || strncasecmp(name.c_str(), "Thumbs.db", 9) == 0;
+    return name.starts_with("._") || name.starts_with(".DS_Store") || strncasecmp(name.c_str(), "Thumbs.db", 9) == 0 ||
+           strcasecmp(name.c_str(), "desktop.ini") == 0;
 }
+// A browser gives it its own name when it is complete.
+bool isBeingDownloaded(const std::string& name) { return name.ends_with(".part") || name.ends_with(".crdownload"); }
 
 // Documents of these kinds have a known end, which a part of one lacks.
 bool lacksItsEnd(const UniqueFd& file, std::uint64_t size)
@@ -181,7 +184,7 @@ void DROPFOLDER::scan(const HELDPATH& top, const std::string& prefix, CLOCK::tim
         else if (entry.name.starts_with(".AppleDouble")) fs::remove_all(path, error);
         else if (entry.name.starts_with('.')) continue;
         else if (S_ISDIR(entry.mode) && std::ranges::count(name, '/') < deepest) scan(top, name + '/', now);
-        else if (S_ISREG(entry.mode)) look(name, entry, now);
+        else if (S_ISREG(entry.mode) && !isBeingDownloaded(entry.name)) look(name, entry, now);
     }
 }
 

@@ -176,8 +176,8 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     fs::create_symlink(root / "outside/secret.pdf", folder / "link.pdf");
     fs::create_directory_symlink(root / "outside", folder / "linked");
     ::mkfifo((folder / "pipe.pdf").c_str(), 0600);
-    for (const char* name :
-         {"a/b/deep.pdf", ".hidden.pdf", ".DS_Store", "._deep.pdf", "a/THUMBS.DB", ".AppleDouble/deep.pdf"})
+    for (const char* name : {"a/b/deep.pdf", ".hidden.pdf", ".DS_Store", "._deep.pdf", "a/THUMBS.DB", "a/b/desktop.ini",
+                             "a.pdf.crdownload", "b.pdf.part", ".AppleDouble/deep.pdf"})
         drop(name);
     takenAt(0s);
     EXPECT_EQ(takenAt(10s), "deep;");
@@ -190,7 +190,7 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     }
     std::string left;
     for (const DIRENTRY& entry : KXGetDirList(folder)) left += entry.name + ' ';
-    EXPECT_EQ(left, ".hidden.pdf link.pdf linked pipe.pdf ");
+    EXPECT_EQ(left, ".hidden.pdf a.pdf.crdownload b.pdf.part link.pdf linked pipe.pdf ");
 }
 
 TEST_F(DropFolderPasses, takeNothingOnceALinkLeadsOutOfTheAllowedDirectories)

@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <iomanip>
 #include <map>
 #include <sstream>
@@ -59,10 +58,12 @@ using FOLDERLIST = std::map<std::string, KXKEY_ELEMENT>;  // the items by the na
 std::string folderNameOf(const KXINPUT& input) { return MakeValidFilename(input.name); }
 fs::path pathOf(const std::string& folder_name) { return fs::path(KXGetVariables()->drop_dir) / folder_name; }
 
-FOLDERLIST readFolderList()
+std::optional<FOLDERLIST> readFolderList()
 {
+    const std::optional<std::string> text = KXReadFile(folder_list);
+    if (!text) return std::nullopt;
     FOLDERLIST list;
-    std::ifstream lines(folder_list);
+    std::istringstream lines(*text);
     KXKEY_ELEMENT key;
     for (std::string name; lines >> key.high >> key.low >> std::quoted(name);) list[name] = key;
     return list;
@@ -161,10 +162,17 @@ void beginFolderList(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
 // The list is written before the files move, so that a kill between the two leaves nothing behind.
 bool takeOverFolder(const KXINPUT& input)
 {
-    FOLDERLIST list = readFolderList();
+    std::optional<FOLDERLIST> known = readFolderList();
     const std::string name = folderNameOf(input);
+    if (!known) {
+        KXLOG(LOG_LEVEL_ERROR, "The files in %s stay there: only %s tells whose they are", pathOf(name).c_str(),
+              folder_list);
+        return false;
+    }
+    FOLDERLIST& list = *known;
     if (const auto listed = list.find(name); listed == list.end() || listed->second != input.key) {
-        if (!putFilesAside(pathOf(name))) return false;
+        // As it is, at first: who can't write it mustn't move anything either.
+        if (!writeFolderList(list) || !putFilesAside(pathOf(name))) return false;
         list[name] = input.key;
         if (!writeFolderList(list)) return false;
     }

@@ -219,9 +219,9 @@ unsigned IPPPort() { return port_in_use; }
 
 int KXInitialiseIPPPorts()
 {
+    const unsigned wanted = KXGetVariables()->ipp_port;
     const auto listener = std::make_shared<KXLISTENER>();
-    const bool open =
-        listener->open(KXGetVariables()->ipp_port, listening_backlog) == 0 || listener->open(0, listening_backlog) == 0;
+    const bool open = listener->open(wanted, listening_backlog) == 0 || listener->open(0, listening_backlog) == 0;
     if (!open || !serveConnections(listener, KXPORTUSE::DOCUMENTS, IPP_Handle_Client_Connection)) {
         KXLOG(LOG_LEVEL_WARNING, "Could not allocate socket, Internet Printing Protocol disabled");
         return 0;
@@ -229,5 +229,8 @@ int KXInitialiseIPPPorts()
     if (!listener->ipv6())
         KXLOG(LOG_LEVEL_WARNING, "Unable to publish ipV6 socket, ipV6 Internet Printing Protocol disabled");
     port_in_use = listener->port();
+    if (wanted != 0 && port_in_use != wanted)
+        KXLOG(LOG_LEVEL_WARNING, "Another program uses port %u, so IPP is on port %u until the next start", wanted,
+              IPPPort());
     return 0;
 }

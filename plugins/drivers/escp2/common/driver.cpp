@@ -9,6 +9,7 @@
 #include "libs/libkx_epson/status.h"
 
 #include "kxlib/output/driverobject.h"
+#include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
 
 #include <algorithm>
@@ -302,7 +303,15 @@ int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
     return 0;
 }
 
-std::vector<std::string> downloadExtras() { return {"lib/epson/plugins/ACCEL_SDK"}; }
+// The library measures charts. Whoever prints none doesn't need it.
+std::vector<std::string> downloadExtras()
+{
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP)) {
+        const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(item.id);
+        if (pagesetup && pagesetup->measuring_file_name == "printer.so") return {"lib/epson/plugins/ACCEL_SDK"};
+    }
+    return {};
+}
 
 std::vector<std::string> needs(const PAGESETUP&, const std::string&)
 {
