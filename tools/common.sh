@@ -90,14 +90,15 @@ lay_out() {
     say "Laying out the installation in $installation"
     mkdir -p "$installation/lib/icc"
     rm -rf "$new" "$build/install_manifest.txt" "$top/build/install.log"  # which may be another user's
-    cmake --install "$build" --prefix "$new" >"$top/build/install.log" 2>&1 ||
-        { tail -20 "$top/build/install.log"; rm -rf "$new"; exit 1; }
+    trap 'rm -rf "$installation/.new"' EXIT
+    cmake --install "$build" --prefix "$new" >"$top/build/install.log" 2>&1 || { tail -20 "$top/build/install.log"; exit 1; }
     stop_server
     touch -d @0 "$stamp"
     cp -rn "$new/lib/icc/." "$installation/lib/icc"
     rm -r "$new/lib/icc"
     cp -rlP --remove-destination "$new/." "$installation" || exit 1
     rm -r "$new"
+    trap - EXIT
     [ "$(id -u)" != 0 ] || chown -Rh --from=0 "$(stat -c %u:%g "$installation")" "$installation"
     touch "$stamp"
 }
