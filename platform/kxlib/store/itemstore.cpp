@@ -548,6 +548,19 @@ void ITEMSTORE::follow(const DONE& done)
     else index_.insert(std::move(row));
 }
 
+static thread_local std::uint64_t own_last_write = 0;  // by its number in the log; 0: it is on the disk
+
+void ITEMSTORE::noteWrite() { own_last_write = log_.wrote(); }
+
+int ITEMSTORE::syncOwnWrites()
+{
+    if (own_last_write == 0) return 0;
+    const std::string store = path();
+    if (log_.sync(store, std::exchange(own_last_write, 0))) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot write the item store %s: %s", store.c_str(), std::strerror(errno));
+    return -1;
+}
+
 void ITEMSTORE::tell(const DONE& done, const KXDBCALLBACKS& callbacks)
 {
     const std::function<void(int, unsigned)>* const listeners[] = {nullptr, &callbacks.added, &callbacks.changed,

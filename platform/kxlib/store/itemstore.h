@@ -113,6 +113,7 @@ public:
             callbacks = callbacks_;
         }
         if (!done.info.id) return std::nullopt;
+        noteWrite();
         tell(done, *callbacks);
         if (guardsAccess(done.info.storage_class)) copyStoreAtOnce();
         return std::move(done.info);
@@ -127,6 +128,8 @@ public:
     DONE remove(SQL& sql, int id);
     bool keep(SQL& sql, int id, bool deleted);  // the row as it is, into the rolling backup
     std::int64_t nextVersion();
+
+    int syncOwnWrites();  // KXSyncOwnItems
 
     bool isOpen() const { return next_look_ != INT64_MAX; }
     std::string path() const;  // of the database; empty without an open store
@@ -156,6 +159,7 @@ private:
     void refresh();
     std::shared_ptr<const PACKETITEM> fetch(int id);
     void follow(const DONE& done);
+    void noteWrite();  // of this thread
     static void tell(const DONE& done, const KXDBCALLBACKS& callbacks);
     void remember(ROW& row, std::shared_ptr<const PACKETITEM> item, std::size_t size);
 
@@ -165,6 +169,7 @@ private:
     SQLCONNECTION connection_;
     std::optional<SQL> sql_;  // set while the store is open
     std::int64_t seen_ = 0;   // data_version: changes by other connections
+    SQLLOGSYNC log_;
     std::int64_t last_version_ = 0;
     std::shared_ptr<const KXDBCALLBACKS> callbacks_;
 

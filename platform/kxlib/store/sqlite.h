@@ -2,8 +2,13 @@
 // Thin classes over SQLite for the item store, the job queue and the histories. One thread at a time for a connection
 // and its statements.
 
+#include "kxlib/files/unique_fd.h"
+
+#include <atomic>
+#include <cerrno>
 #include <cstdint>
 #include <fcntl.h>
+#include <mutex>
 #include <span>
 #include <sqlite3.h>
 #include <string>
@@ -115,6 +120,32 @@ public:
 
 private:
     sqlite3* database_ = nullptr;
+};
+
+// Puts a database's write-ahead log on the disk, which SQLite leaves to the kernel: what was written outlives a kill at
+// once, and a power cut from then on. Any thread may call.
+class SQLLOGSYNC {
+public:
+    std::uint64_t wrote() { return ++writes_; }  // after each write; its number
+    std::uint64_t lastWrite() const { return writes_; }
+    // Returns when that write and all before it are on the disk; those who come at the same time share the wait. False:
+    // errno tells why.
+    bool sync(const std::string& database, std::uint64_t write)
+    {
+        const std::lock_guard lock(syncing_);
+        if (synced_ >= write) return true;
+        const std::uint64_t writes = writes_;
+        // Only the log: what SQLite has moved from there into the file is synced already, also when the log is gone.
+        const UniqueFd log(::open((database + "-wal").c_str(), O_RDONLY | O_CLOEXEC));
+        if (log ? ::fdatasync(log.get()) != 0 : errno != ENOENT) return false;
+        synced_ = writes;
+        return true;
+    }
+
+private:
+    std::atomic<std::uint64_t> writes_ = 0;
+    std::mutex syncing_;
+    std::uint64_t synced_ = 0;
 };
 
 // Takes back a transaction that is still open when the scope is left, by a failure or by an exception.

@@ -2,6 +2,7 @@
 
 #include "kxlib/store/earlier_items.h"
 #include "kxlib/store/itemstore.h"
+#include "kxlib/store/sync.h"
 
 namespace {
 
@@ -172,6 +173,8 @@ int KXDeleteDBFile(int id)
 {
     return write([&](SQL& sql) { return itemStore().remove(sql, id); });
 }
+
+int KXSyncOwnItems() { return itemStore().syncOwnWrites(); }
 
 int KXPutNewDBFileWithKey(const std::string& name, const PACKETITEM& item, KXKEY_ELEMENT key)
 {

@@ -9,10 +9,13 @@
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/sqlite.h"
+#include "kxlib/store/sync.h"
 #include "kxlib/usergui/usergui.h"
 #include "tests/support/killed_writers.h"
 
 #include <atomic>
+#include <cerrno>
+#include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -22,6 +25,16 @@
 #include <unistd.h>
 
 namespace fs = std::filesystem;
+
+static std::atomic<int> waits_for_disk = 0;
+static std::atomic<bool> disk_fails = false;
+extern "C" int fdatasync(int file)
+{
+    static const auto real = reinterpret_cast<decltype(&fdatasync)>(::dlsym(RTLD_NEXT, "fdatasync"));
+    ++waits_for_disk;
+    errno = EIO;
+    return disk_fails ? -1 : real(file);
+}
 
 namespace {
 
@@ -244,6 +257,25 @@ TEST_F(Store, threadsNeverReadAnOlderItemAgain)
     readers.clear();
     EXPECT_EQ(stored(id), 500);
     EXPECT_EQ(changes, 500);
+}
+
+TEST_F(Store, anAnswerWaitsForTheDiskOnceForAllThatItsThreadHasChanged)
+{
+    ASSERT_EQ(open(), 0);
+    const auto waits = [](int result = 0) {
+        waits_for_disk = 0;
+        EXPECT_EQ(KXSyncOwnItems(), result);
+        return waits_for_disk.load();
+    };
+    const int id = newItem(1);
+    KXRenameDBFile(id, "Other options");
+    EXPECT_EQ(waits(), 1);
+    std::jthread([&] { KXPutDBFileUsingId<TYPE_USERGUI>(id, {.version = 2}); }).join();
+    EXPECT_EQ(waits(), 0) << "nobody is answered for the other thread's change";
+    newItem(3);
+    disk_fails = true;
+    EXPECT_EQ(waits(-1), 1);
+    disk_fails = false;
 }
 
 TEST_F(Store, survivesAKillAtAnyMoment)

@@ -1,6 +1,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
+#include "kxlib/store/sync.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/complaints.h"
 #include "programs/ovserver/job_names.h"
@@ -78,12 +79,19 @@ static void findNamedItem(REQUEST& request)
     if (db.id > 0) request.info = KXGetDBFINFO(db.id);
 }
 
+// Whoever gets an answer relies on it, also after a power cut.
+static REPLY run(const COMMAND& command, REQUEST& request)
+{
+    REPLY reply = command.run(request);
+    return KXSyncOwnItems() == 0 ? std::move(reply) : refused();
+}
+
 // A client that waits for a printer's papers asks every second, so what the refusal before has told isn't logged again.
 static REPLY runWithReasons(const COMMAND& command, REQUEST& request)
 {
     std::vector<LOGMESSAGE>& told = request.connection->last_reasons;
     COMPLAINTS complaints(LOG_LEVEL_ERROR, told);
-    REPLY reply = command.run(request);
+    REPLY reply = run(command, request);
     if (reply.code != KXLP_REPLY_ERROR) return reply;
     for (const LOGMESSAGE& error : complaints.messages) reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(error));
     told = std::move(complaints.messages);
@@ -101,7 +109,7 @@ REPLY answerRequest(REQUEST& request)
     try {
         const int error = objection(*command, request);
         if (error) return refused(error);
-        return command->reasons == WITH_REASONS ? runWithReasons(*command, request) : command->run(request);
+        return command->reasons == WITH_REASONS ? runWithReasons(*command, request) : run(*command, request);
     } catch (const std::bad_alloc&) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot allocate memory");
     } catch (const std::exception& error) {
