@@ -40,17 +40,23 @@ protected:
         power->cut(shop);
         start();
     }
+    void restart(int signal)
+    {
+        shop.end(signal);
+        start();
+    }
     void start()
     {
         shop.start();
         shop.connection = std::make_unique<SERVERCONNECTION>("127.0.0.1", shop.port);
     }
 
+    const std::string far_disk = "drop/far", far_folder = far_disk + "/hot";
     std::unique_ptr<POWERSUPPLY> power;
     SHOP shop{SETTING_PLOT_UNDETECTED | SETTING_NO_ASSET_DROP, [this](SHOP& fresh) {
                   fs::create_directories(fresh.root / "lib/inputfilters");
                   fs::copy(fs::path(KX_TREE).parent_path() / "tests/ftp_source.so", fresh.root / "lib/inputfilters");
-                  power = std::make_unique<POWERSUPPLY>(fresh);
+                  power = std::make_unique<POWERSUPPLY>(fresh, far_disk);
               }};
 };
 
@@ -59,11 +65,18 @@ protected:
 TEST_F(PowerCut, losesNoDocumentThatWasAccepted)
 {
     const DBASEFILEINFO proof = shop.publish("Proof", INPUT_DROP_FOLDER1 | INPUT_SAMBA | INPUT_TCP, shop.port + 7);
+    PAGESETUP far = shop.get<TYPE_PAGESETUP>("Proof");
+    far.options2 = INPUT_DROP_FOLDER1;
+    far.drop_folder = far_folder;
+    shop.add<TYPE_PAGESETUP>("Far", far);
     FTPSERVER ftp(fs::temp_directory_path() / ("power_cut_test_" + std::to_string(::getpid())));
     fs::create_directories(ftp.files / "out");
+    ASSERT_TRUE(waitUntil([&] { return fs::exists(shop.root / far_folder); }));
     power->syncAll();
 
-    const auto takenFromFolder = [&] { return waitUntil([&] { return fs::is_empty(shop.root / "drop/Proof"); }, 30s); };
+    const auto takenFrom = [&](const fs::path& folder) {
+        return waitUntil([&] { return fs::is_empty(shop.root / folder); }, 30s);
+    };
     // Each returns when the server has accepted the document.
     const struct {
         const char* way;
@@ -72,7 +85,12 @@ TEST_F(PowerCut, losesNoDocumentThatWasAccepted)
         {"hot folder",
          [&](const std::string& document) {
              shop.drop("Proof", "dropped.plt", document);
-             return takenFromFolder();
+             return takenFrom("drop/Proof");
+         }},
+        {"hot folder on another disk",
+         [&](const std::string& document) {
+             shop.drop("far/hot", "dropped.plt", document);
+             return takenFrom(far_folder);
          }},
         {"SMB",
          [&](const std::string& document) {
@@ -82,7 +100,7 @@ TEST_F(PowerCut, losesNoDocumentThatWasAccepted)
              const SMBSERVER samba(ftp.directory / "samba", shares);
              const std::string print = "smbclient -N -p " + std::to_string(samba.port) +
                                        " //127.0.0.1/Proof_ -c 'print -' <" + KXShellWord(ftp.directory / "document");
-             return shell(print).status == 0 && takenFromFolder();
+             return shell(print).status == 0 && takenFrom("drop/Proof");
          }},
         {"raw port",
          [&](const std::string& document) {
@@ -131,6 +149,7 @@ TEST_F(PowerCut, losesNoDocumentThatWasAccepted)
         std::size_t found = 0;
         for (const KXJOB& job : shop.jobs(QUEUE_PRINT, ++handed_in)) found += shop.documentOf(job) == document;
         EXPECT_EQ(found, 1u) << c.way << '\n' << shop.log();
+        EXPECT_TRUE(fs::is_empty(shop.root / far_folder)) << "it would be printed again";
     }
     EXPECT_EQ(shop.jobs(QUEUE_PRINT).size(), handed_in) << "none is there twice";
 
@@ -200,6 +219,11 @@ TEST_F(PowerCut, bringsNoCancelledJobBackAndReleasesNone)
     for (const char* const name : {"cancelled.plt", "held.plt"}) shop.submit("Model", name, shop.root / "document");
     const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, 2);
     ASSERT_EQ(jobs.size(), 2u) << shop.log();
+    // On a busy day the queue's log doesn't grow any more, so a sync of it no longer takes the rest of the disk along.
+    for (int i = 0; i < 600; ++i)
+        shop.connection->ask(KXLP_SET_JOB_STATUS,
+                             {PACKETITEM::make<TYPE_JOBIDLIST>({{jobs[1].id}}),
+                              PACKETITEM::make<TYPE_INTVALUE>({i % 2 ? int{JOBSTATUS_WAITING} : int{JOBSTATUS_HELD}})});
     power->syncAll();
     shop.client("cancel " + std::to_string(jobs[0].id));
     shop.client("hold " + std::to_string(jobs[1].id));
@@ -208,6 +232,63 @@ TEST_F(PowerCut, bringsNoCancelledJobBackAndReleasesNone)
     ASSERT_EQ(left.size(), 1u) << shop.log();
     EXPECT_EQ(left[0].id, jobs[1].id);
     EXPECT_EQ(left[0].status, JOBSTATUS_HELD);
+    EXPECT_TRUE(shop.jobs(QUEUE_AUTODETECT).empty()) << "nor as a document that was lost";
+}
+
+TEST_F(PowerCut, takesBackNoChangeThatAClientWasAnswered)
+{
+    const fs::path password = shop.root / "password";
+    std::ofstream(password) << "secret\n";
+    power->syncAll();
+    const struct {
+        const char* change;
+        std::vector<std::string> commands;
+        const char *asks, *says;
+    } cases[] = {
+        {"a set-up", {"set pagesetup Model copies=3"}, "show pagesetup Model", "\"copies\": 3"},
+        {"a new printer", {"addprinter Roll SC-P9500"}, "printers", "Roll"},
+        {"secure mode", {"adduser anna --superuser < " + KXShellWord(password), "secure on"}, "secure", "on"},
+    };
+    for (const auto& c : cases) {
+        for (const std::string& command : c.commands) shop.client(command);
+        cut();
+        const std::string said = shop.client(c.asks);
+        EXPECT_NE(said.find(c.says), said.npos) << c.change << '\n' << said;
+    }
+}
+
+TEST_F(PowerCut, aRescuedDocumentIsPrintedOnceItsPagesetupIsKnown)
+{
+    std::ofstream(shop.root / "document") << plot("rescued");
+    const struct {
+        const char* before;
+        std::function<void(const std::string& job)> happens;
+    } cases[] = {
+        {"nothing", [](const std::string&) {}},
+        {"it is released", [&](const std::string& job) { shop.client("release " + job); }},
+        {"its queue is released", [&](const std::string&) { shop.client("release autodetect"); }},
+        {"it is held by hand", [&](const std::string& job) { shop.client("hold " + job); }},
+        {"it is released before a kill",
+         [&](const std::string& job) { shop.client("release " + job), restart(SIGKILL); }},
+        {"it is released before a stop",
+         [&](const std::string& job) { shop.client("release " + job), restart(SIGTERM); }},
+    };
+    for (const auto& c : cases) {
+        shop.submit("Model", "poster.plt", shop.root / "document");
+        shop.jobs(QUEUE_PRINT, 1);
+        shop.end(SIGKILL);
+        for (const char* const file : {"lib/defaultkx.jobs", "lib/defaultkx.jobs-wal"})
+            std::ofstream(shop.root / file) << "damaged";
+        start();
+        const std::string job = std::to_string(shop.jobs(QUEUE_AUTODETECT, 1).at(0).id);
+        c.happens(job);
+        const KXJOB held = shop.jobs(QUEUE_AUTODETECT, 1).at(0);
+        EXPECT_EQ(held.status, JOBSTATUS_HELD) << c.before;
+        EXPECT_NE(held.waits_for.find("move"), std::string::npos) << c.before;
+        EXPECT_EQ(shop.client("move " + job + " Model"), "") << c.before;
+        EXPECT_EQ(shop.jobs(QUEUE_PRINT, 1).size(), 1u) << c.before << '\n' << shop.log();
+        shop.client("cancel print");
+    }
 }
 
 // Nobody waits until pages are on the disk, so a power cut may leave their files empty.

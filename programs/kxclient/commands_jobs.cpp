@@ -204,20 +204,23 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 int setStatus(SERVERCONNECTION& server, const ARGUMENTS& arguments, JOBSTATUS status)
 {
     const JOBIDLIST jobs = jobsNamed(server, arguments);
-    std::vector<unsigned> ended_before, worked_on;
+    std::vector<unsigned> ended_before, left;
     for (const unsigned id : jobs.ids)  // a job that is released may end before the answer is here
         if (const std::optional<KXJOB> job = getJob(server, id); job && ended(*job)) ended_before.push_back(id);
     server.ask(KXLP_SET_JOB_STATUS,
                {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({static_cast<int>(status)})});
-    if (status == JOBSTATUS_HELD)
-        for (const unsigned id : jobs.ids) {
-            const std::optional<KXJOB> job = getJob(server, id);
-            const bool is_left = job && job->status != JOBSTATUS_HELD;
-            if (is_left && std::ranges::count(ended_before, id) == 0) worked_on.push_back(id);
-        }
-    const char* const done = status == JOBSTATUS_HELD ? "held" : "released";
+    const bool hold = status == JOBSTATUS_HELD;
+    for (const unsigned id : jobs.ids) {
+        const std::optional<KXJOB> job = getJob(server, id);
+        const bool is_held = job && job->status == JOBSTATUS_HELD;
+        const bool is_left = hold ? job && !is_held : is_held && !job->pagesetup_key.isSet();
+        if (is_left && std::ranges::count(ended_before, id) == 0) left.push_back(id);
+    }
+    const char* const done = hold ? "held" : "released";
     return tellOfOthers(ended_before, done, "has ended; print its file once more") |
-           tellOfOthers(worked_on, done, "was being worked on");
+           tellOfOthers(left, done,
+                        hold ? "was being worked on"
+                             : "lacks a page set-up; `bin/kxclient move NUMBER PAGESETUP` gives it one and prints it");
 }
 int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments) { return setStatus(server, arguments, JOBSTATUS_HELD); }
 int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)

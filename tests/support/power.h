@@ -14,25 +14,25 @@
 // to that, since no other process sees it.
 class POWERSUPPLY {
 public:
-    explicit POWERSUPPLY(const INSTALLATION& server) : root_(server.root), disk_(server.root.string() + ".disk")
+    // `second_disk` is a folder of the installation that lies on another one.
+    POWERSUPPLY(const INSTALLATION& server, const std::string& second_disk) : root_(server.root)
     {
-        const std::string disk = KXShellWord(disk_);
-        works_ =
-            ::unshare(CLONE_NEWNS) == 0 && ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-            shell("truncate -s 500M " + disk + " && /sbin/mkfs.ext4 -q -d " + KXShellWord(root_) + ' ' + disk).status ==
-                0 &&
-            switchOn();
+        works_ = ::unshare(CLONE_NEWNS) == 0 && ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                 add(root_) && add(root_ / second_disk);
     }
     ~POWERSUPPLY()
     {
-        if (works_) ::umount2(root_.c_str(), MNT_DETACH);
-        std::filesystem::remove(disk_);
+        switchOff();
+        for (const DISK& disk : disks_) std::filesystem::remove(disk.file);
     }
     POWERSUPPLY(const POWERSUPPLY&) = delete;
 
     bool works() const { return works_; }  // false: this user may mount no disk
 
-    void syncAll() const { EXPECT_EQ(shell("sync -f " + KXShellWord(root_)).status, 0); }
+    void syncAll() const
+    {
+        for (const DISK& disk : disks_) EXPECT_EQ(shell("sync -f " + KXShellWord(disk.folder)).status, 0);
+    }
 
     void fill() const
     {
@@ -43,22 +43,46 @@ public:
 
     void cut(INSTALLATION& server)
     {
-        const std::string disk = KXShellWord(disk_), then = KXShellWord(disk_.string() + ".then");
-        ::kill(server.process(), SIGSTOP);  // so that the copy is of one moment
-        EXPECT_EQ(shell("cp --sparse=always --reflink=auto " + disk + ' ' + then).status, 0);
+        ::kill(server.process(), SIGSTOP);  // so that the copies are of one moment
+        for (const DISK& disk : disks_)
+            EXPECT_EQ(
+                shell("cp --sparse=always --reflink=auto " + KXShellWord(disk.file) + ' ' + KXShellWord(disk.then()))
+                    .status,
+                0);
         server.end(SIGKILL);
-        ::umount2(root_.c_str(), MNT_DETACH);
-        EXPECT_EQ(shell("mv " + then + ' ' + disk).status, 0);
-        EXPECT_TRUE(switchOn());
+        switchOff();
+        for (const DISK& disk : disks_) {
+            std::filesystem::rename(disk.then(), disk.file);
+            EXPECT_TRUE(disk.switchOn());
+        }
     }
 
 private:
-    // Left alone the file system would store what has changed every five seconds.
-    bool switchOn() const
+    struct DISK {
+        std::filesystem::path folder, file;
+        std::string then() const { return file.string() + ".then"; }
+        // Left alone the file system would store what has changed every five seconds.
+        bool switchOn() const
+        {
+            return shell("mount -o loop,commit=1000 " + KXShellWord(file) + ' ' + KXShellWord(folder)).status == 0;
+        }
+    };
+    bool add(const std::filesystem::path& folder)
     {
-        return shell("mount -o loop,commit=1000 " + KXShellWord(disk_) + ' ' + KXShellWord(root_)).status == 0;
+        std::filesystem::create_directories(folder);
+        const DISK& disk = disks_.emplace_back(folder, root_.string() + ".disk" + std::to_string(disks_.size()));
+        const std::string file = KXShellWord(disk.file);
+        return shell("truncate -s 500M " + file + " && /sbin/mkfs.ext4 -q -b 4096 -d " + KXShellWord(folder) + ' ' +
+                     file)
+                       .status == 0 &&
+               disk.switchOn();
+    }
+    void switchOff() const
+    {
+        for (auto disk = disks_.rbegin(); disk != disks_.rend(); ++disk) ::umount2(disk->folder.c_str(), MNT_DETACH);
     }
 
-    const std::filesystem::path root_, disk_;
+    const std::filesystem::path root_;
+    std::vector<DISK> disks_;
     bool works_ = false;
 };

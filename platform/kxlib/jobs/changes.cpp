@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <chrono>
 #include <ctime>
+#include <filesystem>
 
+namespace fs = std::filesystem;
 using namespace jobqueue;
 
 namespace {
@@ -39,6 +41,14 @@ void takeOver(JOBROW& row, const KXJOB& job)
     row.done = job.done_time;
     row.received = receivedFile(job).path;
     row.page = job.document_page;
+}
+
+// Nobody knows any more what a rescued document was to be printed with, so it waits for somebody who says it.
+void holdUntilItHasPagesetup(KXJOB& job)
+{
+    if (!isRescued(job) || job.pagesetup_key.isSet()) return;
+    job.status = JOBSTATUS_HELD;
+    job.waits_for = "the queue had lost this document: move it to a page set-up to print it, or cancel it";
 }
 
 // A record for the queue to keep. It shows what the row says.
@@ -92,6 +102,28 @@ void show(unsigned id, JOBCHANGE change, ABORTFLAG* worker)
     q.news.jobs.push_back({id, entry.row.owner, entry.row.flags});
 }
 
+// A document that nobody has printed was deleted.
+void noteRemoval(const fs::path& document)
+{
+    std::error_code error;
+    fs::path folder = document.parent_path();
+    while (folder.has_parent_path() && !fs::exists(folder, error)) folder = folder.parent_path();
+    const std::lock_guard lock(q.mutex);
+    if (!folder.empty()) q.emptied.insert(folder);
+}
+
+// False: they may not outlive a power cut. Documents first: a start would rescue one whose job alone has gone.
+bool syncChanges()
+{
+    std::set<std::string> folders;
+    {
+        const std::lock_guard lock(q.mutex);
+        folders.swap(q.emptied);
+    }
+    const bool documents_gone = std::ranges::all_of(folders, syncToDisk);
+    return q.file.sync() && documents_gone;
+}
+
 template <class Change> void changeProgress(unsigned id, Change change)
 {
     NEWS news;
@@ -119,7 +151,7 @@ int jobqueue::change(const std::function<int()>& change)
         endCancelledJobs();
         news = std::move(q.news);
     }
-    if (news.must_last) q.file.sync();
+    if (news.must_last) syncChanges();
     for (const std::string& document : news.printed) markAsPrinted(document);
     tell(news);
     q.file.tidy();
@@ -128,6 +160,7 @@ int jobqueue::change(const std::function<int()>& change)
 
 JOBCHANGE jobqueue::entering(KXJOB job, bool in_front)
 {
+    holdUntilItHasPagesetup(job);
     JOBROW row{.id = job.id, .queue = job.queue, .position = placeFor(job.id, in_front)};
     row.document = job.document ? job.document : job.id;
     takeOver(row, job);
@@ -140,7 +173,10 @@ JOBCHANGE jobqueue::changeOf(const KXJOB& job, KXQUEUE to, const KXJOBEDIT& edit
 {
     if (to == out_of_the_queues) return {};
     std::optional<KXJOB> record;
-    if (edit) edit(record.emplace(job));
+    if (edit) {
+        edit(record.emplace(job));
+        holdUntilItHasPagesetup(*record);
+    }
     if (runningAsSlave()) to = {};
     else if (to == along_its_route) to = alongRoute(job, record);
     if (belongsToPrinters(to) && (record ? *record : job).printer_id == 0) {  // it wasn't rendered
@@ -193,7 +229,10 @@ int jobqueue::remove(unsigned id, bool input_files)
     const std::shared_ptr<const KXJOB> job = recordOf(id);
     if (!job) return -1;
     // Files first: on a full disk that gives the room to write, and after a kill the job can be removed again.
-    deleteFiles(deletableFiles(*job, input_files && jobsThatName(receivedFile(*job).path) < 2));
+    const std::string& document = receivedFile(*job).path;
+    const bool with_document = input_files && jobsThatName(document) < 2;
+    deleteFiles(deletableFiles(*job, with_document));
+    if (with_document && !isFinished(job->queue)) noteRemoval(document);
     return commit({{id, {}}});
 }
 
@@ -220,9 +259,7 @@ int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> fur
             if (!worker) worker = workerOf(each.id);
             if (!cancelled) cancelled = cancelOfWhatFollows(*job);
             const JOBCHANGE& change = all[each.id] = changeOf(*job, each.to, each.edit);
-            const bool is_accepted = job->queue == QUEUE_SPOOL && change.row && change.row->queue != QUEUE_SPOOL;
-            const bool copy_printed = change.record && change.record->copies_printed > job->copies_printed;
-            if (is_accepted || copy_printed) q.news.must_last = true;
+            if (change.record && change.record->copies_printed > job->copies_printed) q.news.must_last = true;
         }
         for (const KXJOB& job : further) {
             const unsigned id = job.id;
@@ -239,7 +276,7 @@ int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> fur
 int KXSyncJobs()
 {
     const bool all_written = change([] { return q.unwritten.empty() ? 0 : -1; }) == 0;
-    return all_written && q.file.sync() ? 0 : -1;
+    return syncChanges() && all_written ? 0 : -1;
 }
 
 int KXJobUpdate(unsigned id, const KXJOBEDIT& edit) { return KXJobsChange({{.id = id, .edit = edit}}); }

@@ -94,16 +94,6 @@ void removeNodeDirectory(const std::string& directory)
     if (held && ::flock(held.get(), LOCK_EX | LOCK_NB) == 0) fs::remove_all(directory + NODE_DIRECTORY, error);
 }
 
-// A file or directory. False after logging.
-bool syncToDisk(const std::string& path)
-{
-    const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    // Some file systems have nothing to sync for a directory.
-    if (file && (::fsync(file.get()) == 0 || errno == EINVAL)) return true;
-    KXLOG(LOG_LEVEL_ERROR, "Cannot store %s: %s", path.c_str(), std::strerror(errno));
-    return false;
-}
-
 constexpr mode_t may_write = S_IWUSR | S_IWGRP | S_IWOTH;
 
 bool isToBePrinted(const std::string& path)
@@ -251,6 +241,15 @@ void eachFile(const KXJOB& job, const std::function<void(const std::string& path
     take(job.rendered_preview);
     for (const auto* pages : {&job.input_pages, &job.output_pages})
         for (const RIPJOBPAGE& page : *pages) eachFile(page, take);
+}
+
+bool syncToDisk(const std::string& path)
+{
+    const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    // Some file systems have nothing to sync for a directory.
+    if (file && (::fsync(file.get()) == 0 || errno == EINVAL)) return true;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot store %s: %s", path.c_str(), std::strerror(errno));
+    return false;
 }
 
 bool keepReceived(const KXJOB& job)

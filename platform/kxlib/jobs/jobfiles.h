@@ -12,9 +12,13 @@ std::vector<std::string> deletableFiles(const KXJOB& job, bool input);
 void deleteFiles(const std::vector<std::string>& paths);
 const PAGEFILE& receivedFile(const KXJOB& job);  // the first one; without a path when the job has none
 unsigned firstPageNumber(const KXJOB& job);      // of its document; the job may be for a range of pages
+// A start has found its document without a job. Where that came from isn't known, so its source is the document itself.
+inline bool isRescued(const KXJOB& job) { return !job.source.empty() && job.source == receivedFile(job).path; }
 
 // Of all files, also those that it received.
 void eachFile(const KXJOB& job, const std::function<void(const std::string& path)>& take);
+
+bool syncToDisk(const std::string& path);  // a file, or what a directory lists; false after logging
 
 // Puts a document that has arrived on the disk, so that it outlives a power cut. From then on until it is printed it
 // can only be read, which tells it from one that was still arriving. False after logging: it can't be stored.

@@ -5,7 +5,17 @@
 
 #include <array>
 #include <atomic>
+#include <cerrno>
+#include <dlfcn.h>
 #include <thread>
+
+static std::atomic<bool> disk_fails = false;
+extern "C" int fdatasync(int file)
+{
+    static const auto real = reinterpret_cast<decltype(&fdatasync)>(::dlsym(RTLD_NEXT, "fdatasync"));
+    errno = EIO;
+    return disk_fails ? -1 : real(file);
+}
 
 TEST_F(Jobs, followTheirRoute)
 {
@@ -418,6 +428,16 @@ TEST_F(Jobs, filesGoWithTheLastJobThatNamesThem)
     const_cast<SERVERVARIABLES&>(*KXGetVariables()).allowed_directories.clear();
     fs::remove_all(outside);
     fs::remove_all(allowed);
+}
+
+TEST_F(Jobs, aDocumentThatTheDiskRefusesIsNotAccepted)
+{
+    KXJobAddToQueue(withFile(jobIn(QUEUE_SPOOL, 1, JOBSTATUS_ACTIVE), file("spool/poster"), 7));
+    disk_fails = true;
+    EXPECT_EQ(KXJobPushNextQueue(1), -1);
+    disk_fails = false;
+    EXPECT_EQ(KXJobFindByJobIDReadonly(1)->queue, QUEUE_SPOOL) << "nobody has begun to print it";
+    EXPECT_EQ(KXJobPushNextQueue(1), 0);
 }
 
 TEST_F(Jobs, aPlotFileIsPrintedAsItCame)

@@ -116,7 +116,8 @@ struct JOBQUEUE : LISTS {
 
     std::mutex mutex;  // of the lists and what follows; held for moments, never while a disk works
     std::condition_variable changed;
-    std::uint64_t changes = 0;  // that whoever waits for jobs has to look at
+    std::uint64_t changes = 0;      // that whoever waits for jobs has to look at
+    std::set<std::string> emptied;  // folders that hold a removed document again should the power fail
 };
 extern JOBQUEUE& q;
 

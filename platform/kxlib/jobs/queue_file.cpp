@@ -43,7 +43,6 @@ CREATE TABLE IF NOT EXISTS jobs (
 CREATE TABLE IF NOT EXISTS records (id INTEGER PRIMARY KEY, record BLOB NOT NULL) STRICT;
 CREATE TABLE IF NOT EXISTS blobs (digest BLOB PRIMARY KEY, bytes BLOB NOT NULL) STRICT;
 CREATE TABLE IF NOT EXISTS uses  (digest BLOB PRIMARY KEY, uses INTEGER NOT NULL) STRICT, WITHOUT ROWID;
-PRAGMA journal_size_limit = 67108864;
 PRAGMA user_version = 3)";
 
 // Version 1 knew the pages of a document by its received file.
@@ -74,6 +73,17 @@ DIGESTS sorted(DIGESTS digests)
     return digests;
 }
 
+// False: nothing is left of it.
+bool halveReserve(const std::string& queue)
+{
+    const std::string reserve = queue + reserve_ending;
+    std::error_code error;
+    const std::uintmax_t size = std::filesystem::file_size(reserve, error);
+    if (error || size < reserve_piece) return false;
+    std::filesystem::resize_file(reserve, size / 2, error);
+    return !error;
+}
+
 }  // namespace
 
 struct QUEUEFILE::STATE {
@@ -93,9 +103,7 @@ struct QUEUEFILE::STATE {
     SQLCONNECTION mover;         // moves the write-ahead log into the file, which waits for the disk
     std::atomic<int> pages = 0;  // in the log
 
-    std::mutex syncing;
-    std::atomic<std::uint64_t> writes = 0;
-    std::uint64_t synced_writes = 0;
+    SQLLOGSYNC log;
 
     bool failing = false;  // said already
 
@@ -130,8 +138,9 @@ int QUEUEFILE::STATE::begin()
     }
     if (stored == 1 && (result = writer.run(from_version_1)) != SQLITE_OK) return result;
     if ((stored == 1 || stored == 2) && (result = writer.run(from_version_2)) != SQLITE_OK) return result;
-    if ((result = writer.run(schema)) != SQLITE_OK || (result = reader.open(path)) != SQLITE_OK ||
-        (result = mover.open(path)) != SQLITE_OK)
+    if (stored < 3 && (result = writer.run(schema)) != SQLITE_OK) return result;  // else nothing needs room on the disk
+    if ((result = writer.run("PRAGMA journal_size_limit = 67108864")) != SQLITE_OK ||
+        (result = reader.open(path)) != SQLITE_OK || (result = mover.open(path)) != SQLITE_OK)
         return result;
     sqlite3_wal_hook(
         writer.get(),
@@ -194,6 +203,11 @@ int QUEUEFILE::open(const std::string& path, std::vector<JOBROW>& rows)
     s.path = path;
     s.reserve = 0;
     int result = s.begin();
+    // Others may take what a start has freed before it gets here.
+    while (((result & 0xff) == SQLITE_FULL || (result & 0xff) == SQLITE_IOERR) && halveReserve(path)) {
+        s.end();
+        result = s.begin();
+    }
     if (result == SQLITE_OK) result = s.rows(rows);
     if ((result & 0xff) == SQLITE_CORRUPT || (result & 0xff) == SQLITE_NOTADB) {
         const std::string aside = path + ".damaged-" + std::to_string(std::time(nullptr));
@@ -304,25 +318,15 @@ bool QUEUEFILE::write(const std::map<unsigned, JOBCHANGE>& changes, bool must_no
     if (result != SQLITE_OK && !state_->failing)
         KXLOG(LOG_LEVEL_ERROR, "Cannot write job queue %s: %s", state_->path.c_str(), sqlite3_errstr(result));
     state_->failing = result != SQLITE_OK;
-    ++state_->writes;
+    state_->log.wrote();
     return result == SQLITE_OK;
 }
 
 bool QUEUEFILE::sync()
 {
-    STATE& s = *state_;
-    const std::uint64_t wanted = s.writes;
-    const std::lock_guard lock(s.syncing);
-    if (s.synced_writes >= wanted) return true;
-    const std::uint64_t writes = s.writes;
-    // Only the log: what SQLite has moved from there into the file is synced already, also when the log is gone.
-    const UniqueFd log(::open((s.path + "-wal").c_str(), O_RDONLY | O_CLOEXEC));
-    if (log && ::fdatasync(log.get()) != 0) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot write job queue %s: %s", s.path.c_str(), std::strerror(errno));
-        return false;
-    }
-    s.synced_writes = writes;
-    return true;
+    if (state_->log.sync(state_->path, state_->log.lastWrite())) return true;
+    KXLOG(LOG_LEVEL_ERROR, "Cannot write job queue %s: %s", state_->path.c_str(), std::strerror(errno));
+    return false;
 }
 
 std::shared_ptr<KXJOB> QUEUEFILE::read(unsigned id)
@@ -383,13 +387,10 @@ void QUEUEFILE::tidy()
 
 void KXUseReserveToStart()
 {
-    const std::string queue = KXGetVariables()->database_path + ".jobs", reserve = queue + reserve_ending;
+    const std::string queue = KXGetVariables()->database_path + ".jobs";
     const std::string directory = std::filesystem::path(queue).parent_path();
-    if (GetFreeDiskSpace(directory.empty() ? "." : directory) >= reserve_size) return;
-    std::error_code error;
-    const std::uintmax_t size = std::filesystem::file_size(reserve, error);
-    // The other half is for the next start, should somebody else take what this one leaves.
-    if (!error) std::filesystem::resize_file(reserve, size / 2, error);
+    // The other half is for the queue itself and for the next start, should somebody else take this one.
+    if (GetFreeDiskSpace(directory.empty() ? "." : directory) < reserve_size) halveReserve(queue);
 }
 
 void QUEUEFILE::renewReserve() { state_->fillReserve(); }

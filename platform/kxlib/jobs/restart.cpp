@@ -157,7 +157,7 @@ private:
     bool complete_ = true;  // else any file may have a job
 };
 
-// These were accepted, but the queue has lost their jobs. What they were to be printed with isn't known any more.
+// These were accepted, but the queue has lost their jobs.
 void queueLostDocuments(const std::vector<std::string>& documents)
 {
     CHANGES lost;
@@ -167,12 +167,10 @@ void queueLostDocuments(const std::vector<std::string>& documents)
         KXJOB job{.ownership = createOwnershipUsingSystemSettings(),
                   .name = std::filesystem::path(path).stem(),
                   .id = AllocateJobNo(),
-                  .status = JOBSTATUS_HELD,
                   .queue = QUEUE_AUTODETECT,
                   .size = size,
                   .source = path,
                   .input_pages = {{.received_files = {{.path = path, .size = size}}}}};
-        job.waits_for = "the queue had lost this document: move it to a page set-up to print it, or cancel it";
         KXLOG(LOG_LEVEL_WARNING, "No job was left for the document %s, which hasn't been printed. Job %u holds it",
               path.c_str(), job.id);
         const unsigned id = job.id;

@@ -86,11 +86,16 @@ bool jobqueue::goesInFront(const KXJOB& job, KXQUEUE queue) { return queue == QU
 
 int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
 {
-    const std::shared_ptr<const KXJOB> arrived = recordOf(id);
-    if (arrived && arrived->queue == QUEUE_SPOOL && !keepReceived(*arrived)) return -1;
+    const std::shared_ptr<const KXJOB> job_before = recordOf(id);
+    const bool has_arrived = job_before && job_before->queue == QUEUE_SPOOL;
+    const bool was_fetched = has_arrived && job_before->inputfilter_key.isSet();
+    if (has_arrived && !keepReceived(*job_before)) return -1;
+    // From here on a start would move it on, too. Nobody works on it yet, so it can still be refused.
+    if (has_arrived && !was_fetched && KXSyncJobs() != 0) return -1;
     std::vector<KXJOB> added;
     if (further) added.push_back(std::move(*further));
     if (KXJobsChange({{.id = id, .to = along_its_route}}, std::move(added)) != 0) return -1;
+    if (was_fetched) KXSyncJobs();  // until then a start would fetch it again
     const std::optional<JOBROW> row = runningAsSlave() ? std::nullopt : rowOf(id);
     const bool writes = row && (row->queue == QUEUE_IMAGE || row->queue == QUEUE_RENDER);
     const std::shared_ptr<const KXJOB> job = writes ? recordOf(id) : nullptr;

@@ -156,6 +156,12 @@ std::optional<INPUTFILTER> sourceOf(const KXJOB& job)
     return std::nullopt;
 }
 
+void moveOn(KXJOB& job, const KXSTEPLOG& log)
+{
+    const bool moved = KXJobPushNextQueue(job.id) == 0;
+    if (!moved && KXJobFindByJobIDReadonly(job.id)) failJob(job, log);  // else it was cancelled
+}
+
 // A job that has nothing to fetch waits here only when it has failed on its way in and was released. What its name asks
 // for may exist by now; what is missing of its file never comes.
 void takeInAgain(KXJOB& job, const PAGEFILE& file, const KXSTEPLOG& log)
@@ -167,7 +173,7 @@ void takeInAgain(KXJOB& job, const PAGEFILE& file, const KXSTEPLOG& log)
     }
     if (takeOptionsAndTicket(job) != 0) return failJob(job, log);
     forgetErrors(job);
-    if (writeJobBack(job) == 0) KXJobPushNextQueue(job.id);
+    if (writeJobBack(job) == 0) moveOn(job, log);
 }
 
 // Whoever may change the list of a source's jobs names files there, which the server prints and then deletes.
@@ -205,7 +211,7 @@ void spool(KXJOB& job, const KXSTEPLOG& log, std::string& directory)
     forgetErrors(job);
     if (writeJobBack(job) != 0) return;
     directory.clear();  // the job's from here on
-    if (KXJobPushNextQueue(job.id) != 0 && KXJobFindByJobIDReadonly(job.id)) failJob(job, log);
+    moveOn(job, log);
 }
 
 }  // namespace
