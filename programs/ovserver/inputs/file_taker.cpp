@@ -82,6 +82,36 @@ bool FILETAKER::writeList() const
     return list.stream() && std::fputs(lines.str().c_str(), list.stream()) >= 0 && list.commit() == 0;
 }
 
+std::string FILETAKER::copy(const UniqueFd& opened, const fs::path& path, const std::string& name, const TAKEN& file,
+                            const std::string& spool_path)
+{
+    taken_[name] = file;
+    bool stays = false;
+    const auto copyAndRemove = [&]() -> std::string {
+        struct stat now;
+        if (!writeList() || !syncToDisk(list_) || !syncToDisk(fs::path(list_).parent_path()))
+            return "The list of taken files can't be stored";
+        if (KX_CopyFile("/proc/self/fd/" + std::to_string(opened.get()), spool_path) != 0)
+            return std::string("Cannot copy it to the spool directory: ") + std::strerror(errno);
+        if (::fstat(opened.get(), &now) != 0 || !isUnchanged(now, file)) return "It was changed while it was copied";
+        if (const auto copied = KXJobFindByJobIDReadonly(file.job_id); copied && !keepReceived(*copied))
+            return "The copy in the spool directory can't be stored";
+        const REMOVAL removal = remove(path, file);
+        // It would be printed again under its new name.
+        if (removal == IS_GONE && ::fstat(opened.get(), &now) == 0 && now.st_nlink > 0)
+            return "It was renamed while it was copied";
+        if (removal == REMOVED) syncToDisk(path.parent_path());  // before the list forgets it
+        stays = removal == MUST_STAY;
+        if (stays) device_ = now.st_dev;
+        return {};
+    };
+    const std::string why_not = copyAndRemove();
+    if (stays) taken_[name].job_id = 0;
+    else taken_.erase(name);
+    writeList();
+    return why_not;
+}
+
 std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const std::string& name,
                             std::chrono::seconds receive_time)
 {
@@ -100,42 +130,21 @@ std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const 
     if (failed) job.status = JOBSTATUS_FAILED;
     job.log = log.messages();
 
-    const TAKEN file{now.st_size, now.st_mtim.tv_sec, now.st_mtim.tv_nsec, id};
-    taken_[name] = file;
-    bool stays = false;
     std::string why_not;
     {
         const KXLOGFILTER quiet([](const LOGMESSAGE&) { return false; });  // each try would log it again
         // A power cut leaves the file in its folder, or with its job.
-        if (!writeList() || KXJobAddToQueue(std::move(job)) != 0 || KXSyncJobs() != 0)
-            why_not = "Its job can't be stored";
+        if (KXJobAddToQueue(std::move(job)) != 0 || KXSyncJobs() != 0) why_not = "Its job can't be stored";
         else if (::fsync(opened.get()) != 0 && errno != EINVAL)
             why_not = std::string("It isn't whole on the disk: ") + std::strerror(errno);
-        else if (!moveToSpool(path, spool_path)) {
-            if (KX_CopyFile("/proc/self/fd/" + std::to_string(opened.get()), spool_path) != 0)
-                why_not = std::string("Cannot copy it to the spool directory: ") + std::strerror(errno);
-            else if (::fstat(opened.get(), &now) != 0 || !isUnchanged(now, file))
-                why_not = "It was changed while it was copied";
-            else if (const auto copied = KXJobFindByJobIDReadonly(id); copied && !keepReceived(*copied))
-                why_not = "The copy in the spool directory can't be stored";
-            else {
-                const REMOVAL removal = remove(path, file);
-                stays = removal == MUST_STAY;
-                // It would be printed again under its new name.
-                if (removal == IS_GONE && ::fstat(opened.get(), &now) == 0 && now.st_nlink > 0)
-                    why_not = "It was renamed while it was copied";
-            }
-        }
+        else if (!moveToSpool(path, spool_path))
+            why_not = copy(opened, path, name, {now.st_size, now.st_mtim.tv_sec, now.st_mtim.tv_nsec, id}, spool_path);
     }
     if (!why_not.empty()) {
         KXJobRemove(id);
         ::unlink(spool_path.c_str());
+        return why_not;
     }
-    taken_[name].job_id = 0;
-    if (stays) device_ = now.st_dev;
-    else taken_.erase(name);
-    writeList();
-    if (!why_not.empty()) return why_not;
 
     if (const auto kept = failed ? KXJobFindByJobIDReadonly(id) : nullptr) notifyJobFailed(*kept);
     if (!failed && KXJobPushNextQueue(id) != 0 && KXJobSetStatus(id, JOBSTATUS_FAILED) != 0)

@@ -1,10 +1,12 @@
 #pragma once
-// Makes jobs of the files in one drop folder, one at a time. It goes the same way on all file systems, and a kill at
-// any moment loses and doubles nothing:
+// Makes jobs of the files in one drop folder, one at a time. A kill or a power cut at any moment loses and doubles
+// nothing:
+// 1. The job enters the spool queue. As long as it lacks its document, the next start removes it.
+// 2. The document is moved into the spool.
+// Where it can't be moved, as from another disk, it is copied:
 // 1. The file is entered in a list, with the number of its job.
-// 2. The job enters the spool queue. As long as it lacks its document, the next start removes it.
-// 3. The document is moved into the spool, or copied there and then removed from the folder.
-// 4. The file leaves the list. Only one that the server may not remove stays in both.
+// 2. The document is copied and then removed from the folder. A start does that for a listed file whose job has it.
+// 3. The file leaves the list. Only one that the server may not remove stays in both.
 
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/items/keys.h"
@@ -38,6 +40,8 @@ private:
         bool seen = false;
     };
     enum REMOVAL { REMOVED, MUST_STAY, IS_GONE };  // gone: there is none or a newer one under that name
+    std::string copy(const UniqueFd& opened, const std::filesystem::path& path, const std::string& name,
+                     const TAKEN& file, const std::string& spool_path);  // the reason why it can't, or empty text
     static REMOVAL remove(const std::filesystem::path& path, const TAKEN& taken);
     bool writeList() const;
 
