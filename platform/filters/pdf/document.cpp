@@ -23,7 +23,7 @@ void understand(PDFDOCUMENT& document, const std::string& line)
     words >> word;
     if (word == "page") {
         PDFPAGE& page = document.pages.emplace_back();
-        words >> page.spots >> page.mixtures >> page.incomplete >> page.newer_reader >> page.width;
+        words >> page.spots >> page.mixtures >> page.incomplete >> page.newer_reader >> page.blends_light >> page.width;
     }
     std::array<double, 3> lab{};
     if (word == "spot") words >> lab[0] >> lab[1] >> lab[2];
@@ -89,8 +89,7 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
     const unsigned for_drawing = KXGetVariables()->ghostscript_time_limit;
     const unsigned seconds = for_drawing ? std::min(for_drawing, longest_inspection) : longest_inspection;
     constexpr const char* kinds[] = {"all", "spots", "printer's"};
-    std::vector<std::string> arguments{path, exact, plates.rgb_profile, plates.in_light ? "light" : "inks",
-                                       kinds[plates.kind]};
+    std::vector<std::string> arguments{path, exact, plates.in_light ? "light" : "inks", kinds[plates.kind]};
     arguments.insert(arguments.end(), plates.printer_inks.begin(), plates.printer_inks.end());
     PDFDOCUMENT document;
     document.inspection = PDFINSPECTION::start(

@@ -17,6 +17,7 @@ struct PDFPAGE {
     bool mixtures = false;      // has colours of several inks that get no plates
     bool incomplete = false;    // names a gradient or picture that can't be drawn
     bool newer_reader = false;  // of Ghostscript, draws it better
+    bool blends_light = false;  // its half transparent colours are those of a screen
     double width = 0;           // inches, as it will be drawn
 };
 
@@ -56,7 +57,6 @@ struct PDFPLATES {
     enum { ALL, SPOTS, PRINTER_INKS } kind = SPOTS;  // of SPOTS, mixtures only with an ink of the printer in them
     std::vector<std::string> printer_inks;           // by the names that the set-up gives them
     bool in_light = false;                           // pages without plates are drawn in RGB
-    std::string rgb_profile;                         // of RGB colours that have none of their own; may be missing
 };
 
 // inspector: the program pdf.inspect. Empty: stopped, or it can't be read this way; Ghostscript may still repair and

@@ -53,9 +53,16 @@ TEST_F(PdfFilter, drawsSoftLetters)
     for (const SERVER_COLOURSPACE printer : {CS_CMYK, CS_RGB}) {
         pagesetup.colourspace = printer;
         std::vector<DRAWN> pages;
-        ASSERT_EQ(draw(pdf({{"/Resources<</Font<</F 3 0 R>>>>", "BT /F 1 Tf (A) Tj ET"}}, font), pages), 1);
+        ASSERT_EQ(draw(pdf({{"/Resources<</Font<</F 3 0 R>>>>", "BT /F 1 Tf (A) Tj ET"},
+                            {"", "0.6 0.6 0.6 rg 0 0 8 4 re f"}},
+                           font),
+                       pages),
+                  1);
+        const PIXEL grey = pages[1].at(0, 0);
         for (const unsigned x : {1, 6})
-            EXPECT_NEAR(pages[0].at(x, 2).values.back(), printer == CS_RGB ? 153 : 102, 2) << x;
+            for (unsigned i = 0; i < grey.values.size(); ++i)
+                EXPECT_NEAR(pages[0].at(x, 2).values[i], grey.values[i], 3)
+                    << "at " << x << ", plane " << i << ", printer " << printer;
     }
 }
 

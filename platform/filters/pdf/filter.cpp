@@ -84,46 +84,87 @@ void removeLeftDirectories()
 
 struct READER {
     JOBDIRECTORY directory;
-    DRAWING drawing;                                     // what all runs of the job share
+    DRAWING drawing;                                     // what all processes of the job share
     std::vector<PDFPAGE> pages;                          // none: PostScript, or a PDF that only Ghostscript can repair
     std::map<std::string, std::array<double, 3>> spots;  // as in PDFDOCUMENT
-    unsigned next = 1, last = 0;  // page that no process draws yet; last page, 0 = as many as come
-    bool all_started = false;
-    std::unique_ptr<GHOSTSCRIPT> drawer, following;
-    std::unique_ptr<PDFINSPECTION> inspection;  // null: as with pages
-    unsigned page = 0, lines_left = 0;          // that is being delivered
+    unsigned next = 1, last = 0;                         // page that comes next; last page, 0 = as many as come
+    std::unique_ptr<PDFINSPECTION> inspection;           // null: as with pages
+    unsigned page = 0, lines_left = 0;                   // that is being delivered
     const ABORTFLAG* abort = nullptr;
 
-    bool more() const { return pages.empty() ? !all_started : next <= last; }
+    // 0 a page, 1 no further one, -1 a failure after logging.
+    int nextPage(DRAWNPAGE& drawn);
+    int readLine(const SCANLINEBUF& line) { return drawer_->readLine(line); }
+    bool startDrawing();  // of the next page, if there is one; false after logging
     unsigned widthInPixels(double inches) const { return unsigned(std::min(inches * drawing.x_resolution, 1e6)); }
 
-    // One process for as many pages of one kind as follow each other.
-    std::unique_ptr<GHOSTSCRIPT> startRun()
+private:
+    // Pages of one kind have one process, and kinds may take turns: those that are ahead wait at their pipes.
+    using KIND = std::array<bool, 4>;
+    std::map<KIND, std::unique_ptr<GHOSTSCRIPT>> drawers_;
+    GHOSTSCRIPT* drawer_ = nullptr;  // of the page that is being delivered
+
+    bool isLastDone() const { return !pages.empty() && next > last; }
+    KIND kindOf(unsigned number) const
     {
-        DRAWING run = drawing;
-        run.first = next;
-        run.last = last;
-        if (!pages.empty()) {
-            run.counted = true;
-            const PDFPAGE& kind = pages[next - 1];
-            run.spots = kind.spots;
-            if (kind.newer_reader) run.reader = NEWER_READER;
-            if (kind.spots && kind.mixtures)
-                for (const auto& [name, lab] : spots) run.only_plates.push_back(name);
-            const auto isAlike = [&](const PDFPAGE& page) {
-                return page.spots == kind.spots && page.newer_reader == kind.newer_reader &&
-                       (!kind.spots || page.mixtures == kind.mixtures);
-            };
-            double widest = 0;
-            for (run.last = next - 1; run.last < last && isAlike(pages[run.last]); ++run.last)
-                widest = std::max(widest, pages[run.last].width);
-            run.widest = widthInPixels(widest);
-        }
-        next = run.last + 1;
-        all_started = true;
-        return GHOSTSCRIPT::start(run, abort);
+        if (pages.empty()) return {};
+        const PDFPAGE& page = pages[number - 1];
+        return {page.spots, page.spots && page.mixtures, page.newer_reader, page.blends_light};
     }
+    DRAWING drawingFor(KIND kind) const;
 };
+
+DRAWING READER::drawingFor(KIND kind) const
+{
+    constexpr unsigned most_gaps = 100;  // in the list of pages: Ghostscript takes no argument of 2,000 characters
+    DRAWING run = drawing;
+    run.first = next;
+    run.last = last;
+    if (pages.empty()) return run;
+    const auto [has_plates, has_mixtures, newer_reader, blends_light] = kind;
+    run.spots = has_plates;
+    run.blends_light = blends_light;
+    run.black_ink_is_black |= blends_light;
+    if (newer_reader) run.reader = NEWER_READER;
+    if (has_mixtures)
+        for (const auto& [name, lab] : spots) run.only_plates.push_back(name);
+    double widest = 0;
+    for (unsigned number = next, gaps = 0; number <= last && gaps < most_gaps; ++number) {
+        if (kindOf(number) != kind) continue;
+        gaps += !run.pages.empty() && number != run.pages.back() + 1;
+        run.pages.push_back(number);
+        widest = std::max(widest, pages[number - 1].width);
+    }
+    run.last = run.pages.back();
+    run.widest = widthInPixels(widest);
+    return run;
+}
+
+bool READER::startDrawing()
+{
+    if (isLastDone()) return true;
+    const KIND kind = kindOf(next);
+    std::unique_ptr<GHOSTSCRIPT>& drawer = drawers_[kind];
+    if (!drawer) drawer = GHOSTSCRIPT::start(drawingFor(kind), abort);
+    return bool(drawer);
+}
+
+int READER::nextPage(DRAWNPAGE& drawn)
+{
+    // At its end, a process tells what it has left out.
+    if (drawer_ && (pages.empty() || drawer_->finished())) {
+        const int result = drawer_->nextPage(drawn);
+        if (result != 1 || pages.empty()) return result;
+        drawers_.erase(kindOf(next - 1));
+    }
+    drawer_ = nullptr;
+    if (isLastDone()) return 1;
+    if (!startDrawing()) return -1;
+    drawer_ = drawers_[kindOf(next)].get();
+    const int result = drawer_->nextPage(drawn);
+    if (result == 0) next = drawn.number + 1;
+    return result;
+}
 
 std::string partOfFile(const std::string& path, std::uint64_t from, std::size_t size)
 {
@@ -208,12 +249,12 @@ double widthInComments(const std::string& path)
 void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
 {
     DRAWING& drawing = reader.drawing;
-    // Otherwise Ghostscript's own.
+    const std::string ghostscripts = "/usr/share/color/icc/ghostscript/";  // where the page set-up has none
     if (!reader.directory.link(cmykProfileOf(pagesetup), drawing.press_profile))
-        drawing.press_profile = "default_cmyk.icc";
+        reader.directory.link(ghostscripts + "default_cmyk.icc", drawing.press_profile);
     const std::string rgb = pagesetup.rgb_profile.empty() ? std::string() : iccPath(pagesetup.rgb_profile);
     if (rgb.empty() || ICCColourspaceFromFile(rgb) != ICC_RGB || !reader.directory.link(rgb, drawing.rgb_profile))
-        drawing.rgb_profile = "default_rgb.icc";
+        reader.directory.link(ghostscripts + "default_rgb.icc", drawing.rgb_profile);
     drawing.intent = toIccIntent(int(pagesetup.intent_rgb));
     drawing.black_point = pagesetup.options2 & OPTION2_BLACK_POINT;
 }
@@ -250,8 +291,7 @@ bool inspectDocument(READER& reader, const KXJOB& job, const PAGESETUP& pagesetu
 {
     DRAWING& drawing = reader.drawing;
     const std::string exact = drawing.directory + "/" + drawing.document;
-    PDFPLATES plates = platesFor(job, pagesetup, drawing.rgb);
-    plates.rgb_profile = drawing.directory + "/" + drawing.rgb_profile;
+    const PDFPLATES plates = platesFor(job, pagesetup, drawing.rgb);
     std::optional<PDFDOCUMENT> document =
         readPdf(besideThisPlugin("pdf.inspect"), receivedFile(job).path, exact, plates, object.abort);
     if (!document) return true;
@@ -322,19 +362,13 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     if (!gatherFiles(*reader, receivedFile(job).path)) return nullptr;
     if (drawing.postscript)
         drawing.widest = reader->widthInPixels(widthInComments(drawing.directory + "/" + drawing.document));
-    if (reader->more() && !(reader->drawer = reader->startRun())) return nullptr;
-    return reader.release();
+    return reader->startDrawing() ? reader.release() : nullptr;
 }
 
 int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
 {
     DRAWNPAGE drawn;
-    int result = 1;
-    while (reader.drawer && (result = reader.drawer->nextPage(drawn)) == 1) {
-        reader.drawer = std::move(reader.following);
-        if (!reader.drawer && reader.more() && !(reader.drawer = reader.startRun())) return -1;
-    }
-    if (result != 0) return result;
+    if (const int result = reader.nextPage(drawn); result != 0) return result;
     reader.page = drawn.number;
     reader.lines_left = drawn.height;
     page = {};
@@ -365,10 +399,9 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
 
 int readLine(READER& reader, SCANLINEBUF& line)
 {
-    if (reader.drawer->readLine(line) != 0) return -1;
-    // The next run begins while the pipeline finishes this page.
-    if (reader.drawer->finished() && !reader.following && reader.more()) reader.following = reader.startRun();
-    if (--reader.lines_left || !reader.inspection || !reader.inspection->isDamaged(reader.page)) return 0;
+    if (reader.readLine(line) != 0) return -1;
+    if (--reader.lines_left == 0) reader.startDrawing();  // of the next page, while the pipeline finishes this one
+    if (reader.lines_left || !reader.inspection || !reader.inspection->isDamaged(reader.page)) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Some of the data of page %u are damaged. Export the file again", reader.page);
     return -1;
 }

@@ -74,16 +74,17 @@ constexpr const char* KEEP_BLACK_TEXT = "<< /TextKPreserve 1 >> setpagedevice";
 // black generation is set, which makes Ghostscript convert the colour anew.
 //
 // Programs that have no bold font fill and stroke letters. To Ghostscript the strokes are lines, and black ones in RGB
-// would get four inks around the one of the letters. Here they become a black of grey, which is black ink alone.
+// would get four inks around the one of the letters. Here they become a black of grey, which is black ink alone. On
+// pages that blend light it takes the letters themselves for areas, too.
 constexpr const char* TELL_TEXT_FROM_AREAS =
     "userdict /StrokesText false put /PDFDEBUG {"
     " dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark } if"
     " dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if"
     " dup /Tr eq { userdict /StrokesText 5 index 4 mod dup 1 eq exch 2 eq or put } if"
-    " StrokesText { dup /Tj eq 1 index /TJ eq or { .swapcolors mark {"
-    " currentcolorspace 0 get dup /DeviceRGB eq exch /ICCBased eq or"
-    " { currentcolor counttomark 3 eq { add add 0 eq { 0 setgray } if } if } if"
-    " } stopped cleartomark .swapcolors } if } if false } bind def";
+    " StrokesText { dup /Tj eq 1 index /TJ eq or"
+    " { .swapcolors MakeBlackGrey .swapcolors BlendsLight { MakeBlackGrey } if } if } if false } bind def"
+    " /MakeBlackGrey { mark { currentcolorspace 0 get dup /DeviceRGB eq exch /ICCBased eq or"
+    " { currentcolor counttomark 3 eq { add add 0 eq { 0 setgray } if } if } if } stopped cleartomark } bind def";
 
 // A font that stands in for one that isn't embedded may lack characters of the text, and Ghostscript draws nothing in
 // their place without a word. Here such a character becomes a crossed box, and is told of once a page. Only fonts that
@@ -221,8 +222,21 @@ std::string largestPicture()
     return std::to_string(limit ? std::min(limit / 2, largest) : largest);
 }
 
+std::string pageList(const DRAWING& drawing)
+{
+    std::string list;
+    for (unsigned from = drawing.after(drawing.first - 1), to = from; from <= drawing.last;
+         from = to = drawing.after(to)) {
+        while (to < drawing.last && drawing.after(to) == to + 1) ++to;
+        if (!list.empty()) list += ',';
+        list += std::to_string(from) + '-' + std::to_string(to);
+    }
+    return list;
+}
+
 std::vector<std::string> arguments(const DRAWING& drawing)
 {
+    const bool on_a_screen = drawing.rgb || drawing.inRgb();
     std::vector<std::string> list{
         "-dNOPAUSE",
         "-dBATCH",
@@ -233,8 +247,8 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         "-dBandHeight=" + std::to_string(bandHeight(drawing)),
         "-dNumRenderingThreads=" + std::to_string(std::min(KX_numberOfLogicalCPUS(), 8u)),
         "-dUseCropBox",
-        "-dRenderIntent=" + std::to_string(drawing.rgb ? RELATIVE_INTENT : drawing.intent),
-        drawing.black_point || drawing.rgb ? "-dBlackPtComp=1" : "-dBlackPtComp=0",  // without a word it is on
+        "-dRenderIntent=" + std::to_string(on_a_screen ? RELATIVE_INTENT : drawing.intent),
+        drawing.black_point || on_a_screen ? "-dBlackPtComp=1" : "-dBlackPtComp=0",  // without a word it is on
     };
     // With one profile on both sides, the colours of that kind stay as they are.
     list.push_back("-sOutputICCProfile=" + (drawing.inRgb() ? drawing.rgb_profile : drawing.press_profile));
@@ -243,8 +257,12 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     // The black plate alone is a dark grey in the press profile, and a printer without plates would print it so.
     if (inksAreSeenAsLight(drawing)) list.push_back("-dDeviceGrayToK=false");
     if (drawing.eps) list.push_back("-dEPSCrop");
-    if (drawing.first > 1) list.push_back("-dFirstPage=" + std::to_string(drawing.first));
-    if (drawing.last) list.push_back("-dLastPage=" + std::to_string(drawing.last));
+    if (drawing.counted()) {
+        list.push_back("-sPageList=" + pageList(drawing));
+    } else {
+        if (drawing.first > 1) list.push_back("-dFirstPage=" + std::to_string(drawing.first));
+        if (drawing.last) list.push_back("-dLastPage=" + std::to_string(drawing.last));
+    }
     if (drawing.reader == OLDER_READER) list.push_back("-dNEWPDF=false");
     if (drawing.gothic) list.push_back("-I" + std::string(FONT_LISTS));
     if (std::filesystem::exists(ASIAN_FONT)) list.push_back("-sCIDFSubstFont=" + std::string(ASIAN_FONT));
@@ -256,6 +274,8 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         if (!drawing.only_plates.empty()) list.insert(list.end(), {"-c", announcePlates(drawing.only_plates), "-f"});
         if (!drawing.postscript && drawing.reader == OLDER_READER)
             list.insert(list.end(), {"-c", announceOnly(drawing.only_plates), "-f"});
+    } else if (drawing.blends_light) {
+        list.push_back("-sDEVICE=bitrgbtags");
     } else if (drawing.bits == 16) {
         list.push_back(drawing.rgb ? "-sDEVICE=bitrgb" : "-sDEVICE=bitcmyk");
         list.insert(list.end(), {"-dGrayValues=65536", "-c", ANNOUNCE_PAGES, "-f"});
@@ -263,9 +283,10 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         list.push_back(drawing.rgb ? "-sDEVICE=ppmraw" : "-sDEVICE=pamcmyk32");
     }
     if (!drawing.in_bands) list.push_back("-dMaxBitmap=" + largestPicture());
-    if (!drawing.rgb) list.insert(list.end(), {"-c", KEEP_BLACK_TEXT, "-f"});
+    if (!on_a_screen) list.insert(list.end(), {"-c", KEEP_BLACK_TEXT, "-f"});
     if (!drawing.postscript && drawing.reader == OLDER_READER)
-        list.insert(list.end(), {"-c", BOX_MISSING_CHARACTERS, TELL_TEXT_FROM_AREAS, AROUND_EACH_PICTURE, "-f"});
+        list.insert(list.end(), {"-c", drawing.blends_light ? "/BlendsLight true def" : "/BlendsLight false def",
+                                 BOX_MISSING_CHARACTERS, TELL_TEXT_FROM_AREAS, AROUND_EACH_PICTURE, "-f"});
     if (!drawing.postscript && drawing.reader == NEWER_READER) list.insert(list.end(), {"-c", WARN_AT_ONCE, "-f"});
     list.push_back(drawing.document);
     return list;
@@ -386,10 +407,17 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
                       .pixels = 1};
     program.environment.insert(program.environment.end(), {"TMPDIR=" + scratch, "GS_OPTIONS=", "LD_PRELOAD=./preload"});
     if (inksAreSeenAsLight(drawing)) program.environment.push_back("KX_INKS_ARE_SEEN_AS_LIGHT=1");
+    if (drawing.blends_light) program.environment.push_back("KX_MARK_BLACK_INK=1");
     if (drawing.black_ink_is_black) program.environment.push_back("KX_BLACK_INK_IS_BLACK=1");
     auto drawer = std::make_unique<GHOSTSCRIPT>();
     drawer->drawing_ = drawing;
     drawer->abort_ = abort;
+    if (drawing.blends_light) {
+        const std::string profiles = drawing.directory + '/';
+        drawer->to_inks_ = LIGHTTOINKS::make(profiles + drawing.rgb_profile, profiles + drawing.press_profile,
+                                             drawing.intent, drawing.black_point, drawing.bits);
+        if (!drawer->to_inks_) return nullptr;
+    }
     drawer->child_ = KXCHILD::start(program);
     if (!drawer->child_) return nullptr;
     for (const int pipe : {drawer->child_->pixels(), drawer->child_->errors()}) ::fcntl(pipe, F_SETFL, O_NONBLOCK);
@@ -495,7 +523,7 @@ void GHOSTSCRIPT::understand(const std::string& line)
             (holdsOneOf(line, {"VMerror"}) ? " (out of memory; see ghostscript_memory_limit in etc/kx.conf)" : ""));
     if (understandFont(page, line)) return;
     // The inspection has told wrong checksums from wrong data.
-    if (drawing_.counted && holdsOneOf(line, {"ignoring zlib error"}))
+    if (drawing_.counted() && holdsOneOf(line, {"ignoring zlib error"}))
         return complain(page, LOG_LEVEL_DETAIL, line.substr(text));
     const auto complaint = std::ranges::find_if(
         complaints, [&](const COMPLAINT& one) { return !closing_ && line.find(one.words) != line.npos; });
@@ -574,7 +602,7 @@ int GHOSTSCRIPT::fail(unsigned page, const char* what)
     if (result == EXIT_DISK_IS_FULL) KXNoteFailureCause(FAILURE_NO_ROOM);
     if (result == 128 + SIGKILL || result == 128 + SIGTERM) KXNoteFailureCause(FAILURE_PROGRAM_KILLED);
     // An error ends PostScript, and of a PDF that only Ghostscript can repair nobody else knows the pages.
-    if (!drawing_.counted) KXNoteFailureCause(FAILURE_OF_DOCUMENT);
+    if (!drawing_.counted()) KXNoteFailureCause(FAILURE_OF_DOCUMENT);
     KXLOG(LOG_LEVEL_ERROR, "Page %u %s", page, what);
     return -1;
 }
@@ -610,12 +638,12 @@ int GHOSTSCRIPT::finish()
         readMessages();
     }
     const std::optional<int> result = child_->wait(std::chrono::seconds(10), abort_);
-    const bool complete = drawing_.postscript || page_ >= (drawing_.counted ? drawing_.last : drawing_.first);
+    const bool complete = drawing_.postscript || page_ >= (drawing_.counted() ? drawing_.last : drawing_.first);
     if (result == 0 && complete && failed_.upper_bound(page_) == failed_.end()) {
         logMessages(THE_END);  // what it has repaired or left out, which it tells only now
         return 1;
     }
-    ++page_;
+    page_ = drawing_.after(page_);
     if (drawAsAWhole() || (!wasStopped(result) && handOver())) return 0;
     return fail(page_, "can't be drawn");
 }
@@ -646,9 +674,8 @@ bool GHOSTSCRIPT::skipLines(unsigned until_left)
 {
     if (other_) return other_->skipLines(until_left);
     for (; lines_left_ > until_left; --lines_left_) {
-        const std::size_t size = std::size_t{width_} * planes_ * drawing_.bits / 8;
-        if (!need(size)) return false;
-        take(size);
+        if (!need(bytesOfLine())) return false;
+        take(bytesOfLine());
     }
     return true;
 }
@@ -682,9 +709,10 @@ bool GHOSTSCRIPT::handOver()
 int GHOSTSCRIPT::readHead(DRAWNPAGE& page)
 {
     page.number = page_;
-    page.rgb = drawing_.inRgb();
+    page.rgb = drawing_.inRgb() && !to_inks_;
     planes_ = page.rgb ? 3 : 4;
     const int head = drawing_.spots        ? readPsdHead(page)
+                     : to_inks_            ? readPamHead(page)
                      : drawing_.bits == 16 ? readPlainHead(page)
                      : page.rgb            ? readPpmHead(page)
                                            : readPamHead(page);
@@ -709,7 +737,7 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
         return result == 0 ? nextPage(page) : result;
     }
     readMessages();  // what was said before the page's first byte is here by now
-    ++page_;
+    page_ = drawing_.after(page_);
     const int head = readHead(page);
     if (!isWhole(page_) && handOver()) return nextPage(page);
     logMessages(page_);
@@ -812,13 +840,14 @@ int GHOSTSCRIPT::readPsdHead(DRAWNPAGE& page)
 int GHOSTSCRIPT::readLine(const SCANLINEBUF& to)
 {
     if (other_) return other_->readLine(to);
-    const std::size_t plane = std::size_t{width_} * drawing_.bits / 8, size = plane * planes_;
+    const std::size_t size = bytesOfLine();
     const std::uint8_t* from = lines_left_ ? need(size) : nullptr;
     if (!from) return lines_left_ && drawAsAWhole() ? readLine(to) : fail(page_, "is incomplete");
     const std::size_t wanted = std::min(size, to.bytes_per_line());
-    if (drawing_.spots) bufNegative(from, to.pixels, wanted);
+    if (to_inks_) to_inks_->convert(from, to.pixels, width_);
+    else if (drawing_.spots) bufNegative(from, to.pixels, wanted);
     else KX_pixelToInterleavedLine(from, to.pixels, width_, 1, planes_, drawing_.bits);
-    if (drawing_.bits == 16) swapBytes(to.pixels, wanted / 2);
+    if (drawing_.bits == 16 && !to_inks_) swapBytes(to.pixels, wanted / 2);
     take(size);
     if (--lines_left_) return 0;
     readMessages();  // after an error in the middle of a page, the rest of its bytes were the next one's

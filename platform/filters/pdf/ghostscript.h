@@ -1,11 +1,14 @@
 #pragma once
 // Pages drawn by a Ghostscript process of its own, line by line through a pipe.
-// One process draws a run of pages: with or without plates for spot colours.
+// One process draws all pages of a kind: with or without plates for spot colours, in inks or in light.
+
+#include "light_to_inks.h"
 
 #include "kxlib/colour/colours.h"
 #include "kxlib/raster/scanlinebuf.h"
 #include "kxlib/system/process.h"
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <set>
@@ -26,12 +29,13 @@ struct DRAWING {
     bool postscript = false, eps = false;
     bool spots = false;                    // a plate for each spot colour
     std::vector<std::string> only_plates;  // of these spot colours, used or not; none: of those that the page uses
-    bool rgb = false;  // pages without such plates are drawn in the RGB profile, not in the press profile
+    bool rgb = false;           // pages without such plates are drawn in the RGB profile, not in the press profile
+    bool blends_light = false;  // these pages are drawn so for any printer, then converted into the press profile
     bool black_ink_is_black = false;  // there too; else black ink alone is as light as in the press profile
     unsigned bits = 8;
     double x_resolution = 0, y_resolution = 0;
     unsigned first = 1, last = 0;  // pages; 0 = to the end
-    bool counted = false;          // the document is known to have the last page
+    std::vector<unsigned> pages;   // only these of them, in their order; none: the document's pages aren't known
     unsigned widest = 0;           // page in pixels, as far as known: limits the memory of a band
     unsigned intent = 0;           // ICC, of colours that are converted into the press profile
     bool black_point = false;
@@ -45,7 +49,13 @@ struct DRAWING {
     std::set<std::string> irreplaceable_fonts, composite_fonts;
     std::set<unsigned> incomplete;
 
-    bool inRgb() const { return rgb && !spots; }
+    bool counted() const { return !pages.empty(); }
+    bool inRgb() const { return (rgb || blends_light) && !spots; }
+    unsigned after(unsigned page) const  // the next one that is drawn
+    {
+        const auto next = std::ranges::upper_bound(pages, page);
+        return next == pages.end() ? page + 1 : *next;
+    }
 };
 
 struct DRAWNPAGE {
@@ -85,6 +95,7 @@ private:
     void logMessages(unsigned page);  // up to that one
     bool isWhole(unsigned page) const { return !failed_.contains(page) && !lossy_.contains(page) && page < font_lost_; }
     bool drawAsAWhole();  // after a crash; true: `other_` goes on from here
+    std::size_t bytesOfLine() const { return std::size_t{width_} * planes_ * (to_inks_ ? 8 : drawing_.bits) / 8; }
     bool skipLines(unsigned until_left);
     bool handOver();  // true: `other_` draws this page, and those that share its trouble
     int finish();     // after the last byte: 1; 0 when `other_` draws what is missing, and -1 when nobody can
@@ -100,6 +111,7 @@ private:
     DRAWING drawing_;
     const ABORTFLAG* abort_ = nullptr;
     std::unique_ptr<KXCHILD> child_;
+    std::unique_ptr<LIGHTTOINKS> to_inks_;  // for pages that blend light
     std::vector<std::uint8_t> buffer_;
     std::size_t begin_ = 0, end_ = 0;
     bool pipe_ended_ = false, messages_ended_ = false;

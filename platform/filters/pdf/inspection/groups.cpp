@@ -1,11 +1,8 @@
 #include "groups.h"
 
 #include "contents.h"
-#include "light_profile.h"
 
 #include <algorithm>
-#include <array>
-#include <qpdf/QPDF.hh>
 
 namespace {
 
@@ -23,28 +20,14 @@ bool hasOtherSpace(QPDFObjectHandle owner)
     return !space.isNull() && !space.isNameAndEquals("/DeviceCMYK");
 }
 
-// Null: it has none.
-QPDFObjectHandle blendModeOf(QPDFObjectHandle state)
-{
-    QPDFObjectHandle mode = state.isDictionary() ? state.getKey("/BM") : QPDFObjectHandle::newNull();
-    return mode.isArray() && mode.getArrayNItems() ? mode.getArrayItem(0) : mode;
-}
-
-// These treat black ink in ways of their own, and would make colours black.
-bool stateBlendsLightAlone(QPDFObjectHandle state)
-{
-    QPDFObjectHandle mode = blendModeOf(state);
-    return std::ranges::any_of(std::array{"/Difference", "/Exclusion"},
-                               [&](const char* name) { return mode.isNameAndEquals(name); });
-}
-
 bool stateBlends(QPDFObjectHandle state)
 {
     if (!state.isDictionary()) return false;
     const auto isBelowOne = [&](const char* opacity) {
         return state.getKey(opacity).isNumber() && state.getKey(opacity).getNumericValue() < 1;
     };
-    QPDFObjectHandle mode = blendModeOf(state);
+    QPDFObjectHandle mode = state.getKey("/BM");
+    if (mode.isArray() && mode.getArrayNItems()) mode = mode.getArrayItem(0);
     const bool normal = !mode.isName() || mode.isNameAndEquals("/Normal") || mode.isNameAndEquals("/Compatible");
     return !normal || isBelowOne("/ca") || isBelowOne("/CA") || state.getKey("/SMask").isDictionary();
 }
@@ -59,13 +42,13 @@ bool isCmyk(QPDFObjectHandle space, int depth = 0)
     return false;
 }
 
-}  // namespace
-
-USES GROUPS::page(QPDFObjectHandle page)
+bool isOneBit(QPDFObjectHandle picture)
 {
-    pages_.push_back(page);
-    return 0;
+    QPDFObjectHandle bits = picture.getKey("/BitsPerComponent"), stencil = picture.getKey("/ImageMask");
+    return (bits.isInteger() && bits.getIntValue() == 1) || (stencil.isBool() && stencil.getBoolValue());
 }
+
+}  // namespace
 
 // A mask is made of light, and so are the groups in it.
 USES GROUPS::form(QPDFObjectHandle form, bool in_mask)
@@ -74,16 +57,11 @@ USES GROUPS::form(QPDFObjectHandle form, bool in_mask)
     return 0;
 }
 
-USES GROUPS::state(QPDFObjectHandle state)
-{
-    something_blends_ |= stateBlends(state);
-    return 0;
-}
+USES GROUPS::state(QPDFObjectHandle state) { return stateBlends(state) ? BLENDS : 0; }
 
 USES GROUPS::picture(QPDFObjectHandle picture)
 {
-    something_blends_ |= picture.isStream() && picture.getDict().getKey("/SMask").isStream();
-    return 0;
+    return picture.isStream() && picture.getDict().getKey("/SMask").isStream() ? BLENDS : 0;
 }
 
 GROUPS::TRAITS GROUPS::traitsOfPage(QPDFObjectHandle page)
@@ -109,28 +87,27 @@ GROUPS::TRAITS GROUPS::traitsOfForm(QPDFObjectHandle form, QPDFObjectHandle oute
 GROUPS::TRAITS GROUPS::traitsOfDrawing(QPDFObjectHandle streams, QPDFObjectHandle resources, int depth)
 {
     const CONTENTS contents = contentsOf(streams);
-    TRAITS traits{.cmyk = contents.sets_cmyk};
+    TRAITS traits{.inks = contents.sets_cmyk};
     if (!resources.isDictionary()) return traits;
     const auto forEachNamed = [&](const char* kind, const auto& look) {
         forEach(resources.getKey(kind), [&](const std::string& name, QPDFObjectHandle object) {
             if (contents.names.contains(name)) look(object);
         });
     };
-    traits.cmyk |= contents.names.contains("/DeviceCMYK");
-    forEachNamed("/ColorSpace", [&](QPDFObjectHandle space) { traits.cmyk |= isCmyk(space); });
-    forEachNamed("/ExtGState", [&](QPDFObjectHandle state) {
-        traits.blends |= stateBlends(state);
-        traits.light_alone |= stateBlendsLightAlone(state);
-    });
+    traits.inks |= contents.names.contains("/DeviceCMYK");
+    forEachNamed("/ColorSpace", [&](QPDFObjectHandle space) { traits.inks |= isCmyk(space); });
+    forEachNamed("/ExtGState", [&](QPDFObjectHandle state) { traits.blends |= stateBlends(state); });
     forEachNamed("/XObject", [&](QPDFObjectHandle object) {
         if (!object.isStream()) return;
         QPDFObjectHandle dictionary = object.getDict();
         if (dictionary.getKey("/Subtype").isNameAndEquals("/Form")) traits |= traitsOfForm(object, resources, depth);
-        else traits |= TRAITS{dictionary.getKey("/SMask").isStream(), isCmyk(dictionary.getKey("/ColorSpace"))};
+        else
+            traits |= TRAITS{.blends = dictionary.getKey("/SMask").isStream(),
+                             .inks = isCmyk(dictionary.getKey("/ColorSpace")) || isOneBit(dictionary)};
     });
     const auto addShading = [&](QPDFObjectHandle shading) {
         QPDFObjectHandle dictionary = shading.isStream() ? shading.getDict() : shading;
-        traits.cmyk |= dictionary.isDictionary() && isCmyk(dictionary.getKey("/ColorSpace"));
+        traits.inks |= dictionary.isDictionary() && isCmyk(dictionary.getKey("/ColorSpace"));
     };
     forEachNamed("/Shading", addShading);
     forEachNamed("/Pattern", [&](QPDFObjectHandle pattern) {
@@ -146,37 +123,30 @@ GROUPS::TRAITS GROUPS::traitsOfDrawing(QPDFObjectHandle streams, QPDFObjectHandl
     return traits;
 }
 
-QPDFObjectHandle GROUPS::lightSpace(const TRAITS& traits)
+bool GROUPS::blendsLight(QPDFObjectHandle page, USES uses)
 {
-    if (traits.light_alone) return QPDFObjectHandle::newName("/DeviceRGB");
-    if (!light_space_) {
-        QPDFObjectHandle profile = QPDFObjectHandle::newStream(&document_, makeLightProfile(rgb_profile_));
-        profile.getDict().replaceKey("/N", QPDFObjectHandle::newInteger(4));
-        light_space_ = QPDFObjectHandle::newArray({QPDFObjectHandle::newName("/ICCBased"), profile});
+    QPDFObjectHandle space = spaceOfGroup(page);
+    if (uses & BLENDS && !(uses & SPOTS) && !isCmyk(space)) {
+        const TRAITS traits = traitsOfPage(page);
+        if (traits.blends && !(space.isNull() && traits.inks)) return true;
     }
-    return *light_space_;
+    if (hasOtherSpace(page)) pages_.push_back(page);
+    return false;
 }
 
 bool GROUPS::change()
 {
-    bool changed = !forms_.empty();
-    for (QPDFObjectHandle& page : pages_) {
-        // Browsers leave the group out.
-        const bool has_group = page.getKey("/Group").isDictionary();
-        if (has_group && !hasOtherSpace(page)) continue;
-        const TRAITS traits = traitsOfPage(page);
-        if (!has_group && (!traits.blends || traits.cmyk)) continue;
-        QPDFObjectHandle group =
-            has_group ? page.getKey("/Group") : QPDFObjectHandle::parse("<</S/Transparency/I true>>");
-        group.replaceKey("/CS", traits.blends ? lightSpace(traits) : QPDFObjectHandle::newName("/DeviceCMYK"));
-        page.replaceKey("/Group", group);
-        changed = true;
-    }
+    // Pages and forms may share the dictionary of their group.
+    const auto ownGroup = [](QPDFObjectHandle owner) {
+        owner.replaceKey("/Group", owner.getKey("/Group").shallowCopy());
+        return owner.getKey("/Group");
+    };
+    for (QPDFObjectHandle& page : pages_) ownGroup(page).replaceKey("/CS", QPDFObjectHandle::newName("/DeviceCMYK"));
+    bool changed = !pages_.empty();
     for (QPDFObjectHandle& form : forms_) {
-        QPDFObjectHandle group = form.getDict().getKey("/Group");
-        const TRAITS traits = traitsOfForm(form, QPDFObjectHandle::newNull(), 0);
-        if (traits.blends) group.replaceKey("/CS", lightSpace(traits));
-        else group.removeKey("/CS");  // that of the page
+        if (traitsOfForm(form, QPDFObjectHandle::newNull(), 0).blends) continue;
+        ownGroup(form.getDict()).removeKey("/CS");  // that of the page
+        changed = true;
     }
     return changed;
 }

@@ -1,17 +1,14 @@
 #pragma once
-// Groups that blend in another colour space than the inks of the page. In RGB, they would change the CMYK values in
-// them, and make black text one of four inks. Where nothing blends, they become CMYK; where something does, its colours
-// are those of a screen, and black keeps an ink of its own (preload/light_profile.h).
+// Pages whose colours blend as on a screen, and groups that would blend in RGB on a page that is drawn in inks: they
+// would change the CMYK values in them, and make black text one of four inks. Where nothing blends in them, they become
+// CMYK.
 
 #include "walk.h"
 
-#include <optional>
-
 class GROUPS final : public FINDER {
 public:
-    // rgb_profile: as for makeLightProfile.
-    GROUPS(QPDF& document, std::string rgb_profile) : document_(document), rgb_profile_(std::move(rgb_profile)) {}
-    USES page(QPDFObjectHandle) override;
+    // Whether the page must be drawn in light. uses: those of the page.
+    bool blendsLight(QPDFObjectHandle page, USES uses);
     USES form(QPDFObjectHandle, bool in_mask) override;
     USES state(QPDFObjectHandle) override;
     USES picture(QPDFObjectHandle) override;
@@ -19,23 +16,18 @@ public:
 
 private:
     struct TRAITS {
-        bool blends = false, light_alone = false, cmyk = false;
+        bool blends = false;
+        bool inks = false;  // CMYK colours, or pictures of one bit, which are black ink alone
         void operator|=(TRAITS more)
         {
             blends |= more.blends;
-            light_alone |= more.light_alone;
-            cmyk |= more.cmyk;
+            inks |= more.inks;
         }
     };
     TRAITS traitsOfPage(QPDFObjectHandle page);
     TRAITS traitsOfForm(QPDFObjectHandle form, QPDFObjectHandle outer_resources, int depth);
     TRAITS traitsOfDrawing(QPDFObjectHandle streams, QPDFObjectHandle resources, int depth);
-    QPDFObjectHandle lightSpace(const TRAITS&);
 
-    QPDF& document_;
-    const std::string rgb_profile_;
-    std::vector<QPDFObjectHandle> pages_, forms_;
-    bool something_blends_ = false;       // in the whole document
-    std::map<QPDFObjGen, TRAITS> known_;  // of forms
-    std::optional<QPDFObjectHandle> light_space_;
+    std::vector<QPDFObjectHandle> pages_, forms_;  // with groups that may have to become CMYK
+    std::map<QPDFObjGen, TRAITS> known_;           // of forms
 };

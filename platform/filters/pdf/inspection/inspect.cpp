@@ -1,7 +1,8 @@
-// pdf.inspect DOCUMENT EXACT RGB_PROFILE inks|light PLATES [INK...]: the program behind readPdf. It is a process of its
+// pdf.inspect DOCUMENT EXACT inks|light PLATES [INK...]: the program behind readPdf. It is a process of its
 // own because a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
 // (filters/common/limits.h). It answers in lines:
-//   page SPOTS MIXTURES INCOMPLETE NEWER WIDTH   for each page; NEWER: that reader draws it better
+//   page SPOTS MIXTURES INCOMPLETE NEWER LIGHT WIDTH   for each page; NEWER: that reader draws it better; LIGHT: its
+//                         half transparent colours are those of a screen
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
 //   font NAME             no other font can take its place: the text would be random signs
 //   composite NAME        a font whose text no ordinary font can show
@@ -100,7 +101,7 @@ void write(QPDF& pdf, const std::string& path)
     }
 }
 
-void inspect(const char* path, const char* exact, const char* rgb_profile, bool cut, bool in_light, PLATES plates,
+void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATES plates,
              std::set<std::string> printer_inks)
 {
     QPDF pdf;
@@ -123,7 +124,7 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
     REPEATEDGRADIENTS repeated_gradients(pdf);
     LINEART line_art;
     CMYKPROFILES profiles;
-    GROUPS groups(pdf, rgb_profile);
+    GROUPS groups;
     std::vector<FINDER*> finders{&inks,   &missing_parts, &fonts,          &soft_letters,   &fields,
                                  &layers, &codestreams,   &empty_drawings, &even_gradients, &repeated_gradients};
     if (in_light) finders.push_back(&overprint);
@@ -135,7 +136,8 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
         overprint.endPage(uses);
         const bool newer = uses & FIELD_OF_LINES && !(uses & FIELD_WITH_PLACES);
         std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' ' << !!(uses & INCOMPLETE) << ' '
-                  << newer << ' ' << pageWidth(page.getObjectHandle()) << '\n';
+                  << newer << ' ' << (!in_light && groups.blendsLight(page.getObjectHandle(), uses)) << ' '
+                  << pageWidth(page.getObjectHandle()) << '\n';
     }
     for (const auto& [name, lab] : inks.spots)
         if (canBeTold(name)) std::cout << "spot " << lab.L << ' ' << lab.a << ' ' << lab.b << ' ' << name << '\n';
@@ -165,15 +167,15 @@ void inspect(const char* path, const char* exact, const char* rgb_profile, bool 
 
 int main(int argc, char** argv)
 {
-    if (argc < 6) return 2;
+    if (argc < 5) return 2;
     keepToLimits();
-    const bool in_light = std::string_view(argv[4]) == "light";
-    const std::string_view plates = argv[5];
+    const bool in_light = std::string_view(argv[3]) == "light";
+    const std::string_view plates = argv[4];
     std::set<std::string> printer_inks;
-    for (int i = 6; i < argc; ++i) printer_inks.insert(withoutCase(argv[i]));
+    for (int i = 5; i < argc; ++i) printer_inks.insert(withoutCase(argv[i]));
     const bool cut = lacksEnd(argv[1]);
     try {
-        inspect(argv[1], argv[2], argv[3], cut, in_light,
+        inspect(argv[1], argv[2], cut, in_light,
                 plates == "all"     ? PLATES::ALL
                 : plates == "spots" ? PLATES::SPOTS
                                     : PLATES::PRINTER_INKS,

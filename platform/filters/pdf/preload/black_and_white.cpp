@@ -1,6 +1,6 @@
 #include "black_and_white.h"
 
-#include "light_profile.h"
+#include "marked_black.h"
 #include "replaced.h"
 #include "samples.h"
 
@@ -19,9 +19,9 @@ const cmsContext grey_to_light = cmsCreateContext(nullptr, nullptr);  // full bl
 const cmsContext lab_to_inks = cmsCreateContext(nullptr, nullptr);
 const cmsContext black_to_light = cmsCreateContext(nullptr, nullptr);  // black ink alone is an even grey
 const cmsContext grey_to_mask = cmsCreateContext(nullptr, nullptr);    // of so many per cent lets so many through
-const cmsContext inks_to_light = cmsCreateContext(nullptr, nullptr);  // of light_profile.h, with the black ink as it is
+const cmsContext grey_to_mark = cmsCreateContext(nullptr, nullptr);    // full black is that of marked_black.h
 const cmsContext marks[] = {grey_to_black,  text_to_inks, grey_to_light, lab_to_inks,
-                            black_to_light, grey_to_mask, inks_to_light};
+                            black_to_light, grey_to_mask, grey_to_mark};
 
 // Ghostscript asks for the colours of text with these intents, since it is told to keep black text.
 bool isText(cmsUInt32Number intent)
@@ -33,6 +33,18 @@ bool blackInkIsBlack()
 {
     static const bool set = std::getenv("KX_BLACK_INK_IS_BLACK") != nullptr;
     return set;
+}
+
+bool blackInkIsMarked()
+{
+    static const bool set = std::getenv("KX_MARK_BLACK_INK") != nullptr;
+    return set;
+}
+
+void putMarkedBlack(const SAMPLES& light, cmsUInt32Number pixel)
+{
+    for (unsigned channel = 0; channel < 3; ++channel)
+        light.put(pixel, channel, std::uint16_t(MARKED_BLACK[channel] * STEP));
 }
 
 // Black ink with a trace of others lies between, so that pictures stay smooth.
@@ -48,6 +60,7 @@ void convertBlackToLight(cmsHTRANSFORM transform, const SAMPLES& inks, const SAM
         if (tint == 0 || others >= traces) continue;
         if (others == 0) {
             for (unsigned channel = 0; channel < 3; ++channel) light.put(pixel, channel, std::uint16_t(FULL - tint));
+            if (tint == FULL && blackInkIsMarked()) putMarkedBlack(light, pixel);
             continue;
         }
         black.put(0, 3, std::uint16_t(tint));
@@ -57,20 +70,6 @@ void convertBlackToLight(cmsHTRANSFORM transform, const SAMPLES& inks, const SAM
             const int changed = int(light.get(pixel, channel)) + change * (traces - others) / traces;
             light.put(pixel, channel, std::uint16_t(std::clamp(changed, 0, int(FULL))));
         }
-    }
-}
-
-void convertInksToLight(cmsHTRANSFORM transform, const SAMPLES& inks, const SAMPLES& light, cmsUInt32Number pixels)
-{
-    const cmsUInt32Number in = cmsGetTransformInputFormat(transform), out = cmsGetTransformOutputFormat(transform);
-    std::uint8_t coloured_bytes[16] = {}, light_bytes[16] = {};
-    const SAMPLES coloured(in, coloured_bytes, 1), result(out, light_bytes, 1);
-    for (unsigned pixel = 0; pixel < pixels; ++pixel) {
-        const unsigned black = inks.get(pixel, 3);
-        for (unsigned ink = 0; ink < 3; ++ink) coloured.put(0, ink, std::uint16_t(inks.get(pixel, ink)));
-        REPLACED(cmsDoTransform)(transform, coloured_bytes, light_bytes, 1);
-        for (unsigned ink = 0; ink < 3; ++ink) light.put(pixel, ink, std::uint16_t(result.get(0, ink)));
-        light.put(pixel, 3, std::uint16_t(black));
     }
 }
 
@@ -100,9 +99,9 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
     const cmsColorSpaceSignature source = cmsGetColorSpace(from), result = cmsGetColorSpace(to);
     if (source == cmsSigCmykData && result == cmsSigRgbData && blackInkIsBlack()) return create(black_to_light);
     if (source == cmsSigGrayData && result == cmsSigGrayData) return create(grey_to_mask);
+    if (source == cmsSigGrayData && result == cmsSigRgbData && blackInkIsMarked()) return create(grey_to_mark);
     if (result != cmsSigCmykData || intent == INTENT_ABSOLUTE_COLORIMETRIC) return nullptr;
     if (source == cmsSigLabData) return create(lab_to_inks);
-    if (source == cmsSigCmykData && isLight(to)) return create(inks_to_light);
     if (source == cmsSigGrayData) {
         if (inksAreSeenAsLight()) return create(grey_to_light);
         const cmsHTRANSFORM grey = create(grey_to_black);
@@ -121,10 +120,6 @@ bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
     const cmsUInt32Number in = cmsGetTransformInputFormat(transform), out = cmsGetTransformOutputFormat(transform);
     const unsigned channels = T_CHANNELS(in);
     const bool known = SAMPLES::known(in, channels) && SAMPLES::known(out, T_CHANNELS(out));
-    if (mark == inks_to_light && known) {
-        convertInksToLight(transform, SAMPLES(in, from, pixels), SAMPLES(out, to, pixels), pixels);
-        return true;
-    }
     if ((mark != grey_to_black && mark != grey_to_mask) || !known)
         REPLACED(cmsDoTransform)(transform, from, to, pixels);
     if (!known) return true;
@@ -149,6 +144,7 @@ bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
     constexpr unsigned neutral = 128 * STEP;  // of a* and b*
     for (unsigned pixel = 0; pixel < pixels; ++pixel)
         if (mark == grey_to_mask) inks.put(pixel, 0, std::uint16_t(source.get(pixel, 0)));
+        else if (mark == grey_to_mark && isBlack(pixel)) putMarkedBlack(inks, pixel);
         else if (mark == grey_to_black) put(pixel, 0, FULL - source.get(pixel, 0));
         else if (mark == text_to_inks && isBlack(pixel)) put(pixel, 0, FULL);
         else if (mark == grey_to_light && isBlack(pixel)) put(pixel, FULL, FULL);

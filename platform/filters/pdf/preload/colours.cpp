@@ -3,7 +3,6 @@
 // that all share.
 
 #include "black_and_white.h"
-#include "light_profile.h"
 #include "replaced.h"
 #include "rgb_table.h"
 
@@ -23,12 +22,6 @@ struct RECIPE {
     cmsUInt32Number intent, flags;
     bool operator==(const RECIPE&) const = default;
 };
-
-// From RGB, or from the light of light_profile.h.
-cmsUInt32Number formatOf(cmsHPROFILE from)
-{
-    return cmsGetColorSpace(from) == cmsSigCmykData ? TYPE_CMYK_16 : TYPE_RGB_16;
-}
 
 // The table of one recipe. It lives as long as the process.
 class LINK {
@@ -52,7 +45,7 @@ private:
         };
         const cmsHPROFILE from = open(recipe.from), to = open(recipe.to);
         if (const cmsHTRANSFORM exact =
-                from && to ? REPLACED(cmsCreateTransformTHR)(nullptr, from, formatOf(from), to, TYPE_CMYK_16,
+                from && to ? REPLACED(cmsCreateTransformTHR)(nullptr, from, TYPE_RGB_16, to, TYPE_CMYK_16,
                                                              recipe.intent, recipe.flags | cmsFLAGS_NOOPTIMIZE)
                            : nullptr) {
             const bool relative = recipe.intent != INTENT_ABSOLUTE_COLORIMETRIC;
@@ -120,8 +113,7 @@ cmsHTRANSFORM cmsCreateTransformTHR(cmsContext context, cmsHPROFILE from, cmsUIn
                                     cmsUInt32Number out, cmsUInt32Number intent, cmsUInt32Number flags)
 {
     if (const cmsHTRANSFORM keeping = createKeepingTransform(from, in, to, out, intent, flags)) return keeping;
-    const bool through_table = out == TYPE_CMYK_16 && (in == TYPE_RGB_16 || (in == TYPE_CMYK_16 && isLight(from)));
-    const LINK* const link = through_table ? linkFor(from, to, intent, flags) : nullptr;
+    const LINK* const link = in == TYPE_RGB_16 && out == TYPE_CMYK_16 ? linkFor(from, to, intent, flags) : nullptr;
     if (!link) return REPLACED(cmsCreateTransformTHR)(context, from, in, to, out, intent, flags);
     return REPLACED(cmsCreateTransformTHR)(link->context, from, in, to, out, intent, flags | cmsFLAGS_NOOPTIMIZE);
 }

@@ -6,8 +6,6 @@
 #include <algorithm>
 #include <thread>
 
-static constexpr unsigned FULL = 65535;
-
 // Along the axes, the one on which the pixel is farthest first; never along one where it is at 0, so never beyond the
 // last node.
 RGBTABLE::CORNERS RGBTABLE::corners(std::array<unsigned, 3> way, unsigned cell_width)
@@ -26,24 +24,19 @@ RGBTABLE::CORNERS RGBTABLE::corners(std::array<unsigned, 3> way, unsigned cell_w
 RGBTABLE::RGBTABLE(cmsHTRANSFORM exact, bool blank_white, bool full_black)
     : nodes_(POINTS * POINTS * POINTS), packed_(nodes_.size())
 {
-    const bool light = T_CHANNELS(cmsGetTransformInputFormat(exact)) == 4;
-    const unsigned channels = light ? 4 : 3;
-    std::vector<std::uint16_t> colours(nodes_.size() * channels);
-    for (unsigned node = 0; node < nodes_.size(); ++node)
-        for (unsigned c = 0; c < 3; ++c) {
-            const unsigned value = node / STRIDES[c] % POINTS * STEP * 257;
-            colours[node * channels + c] = std::uint16_t(light ? FULL - value : value);
-        }
+    std::vector<std::array<std::uint16_t, 3>> colours(nodes_.size());
+    for (unsigned node = 0; node < colours.size(); ++node)
+        for (unsigned c = 0; c < 3; ++c) colours[node][c] = std::uint16_t(node / STRIDES[c] % POINTS * STEP * 257);
     {
         constexpr unsigned quarter = POINTS * POINTS * POINTS / 4;
         std::vector<std::jthread> samplers;
         for (unsigned first = 0; first < nodes_.size(); first += quarter)
             samplers.emplace_back([&, first] {
-                REPLACED(cmsDoTransform)(exact, &colours[first * channels], &nodes_[first], quarter);
+                REPLACED(cmsDoTransform)(exact, &colours[first], &nodes_[first], quarter);
             });
     }
     if (blank_white) nodes_.back() = {};
-    if (full_black) nodes_.front().fill(FULL);
+    if (full_black) nodes_.front().fill(65535);
 
     for (unsigned node = 0; node < nodes_.size(); ++node)
         for (unsigned ink = 0; ink < 4; ++ink)  // weights add up to STEP, and the sum has the level in its upper byte
@@ -92,34 +85,8 @@ void RGBTABLE::convertAny(const SAMPLES& rgb, const SAMPLES& cmyk, unsigned pixe
     }
 }
 
-// Its black ink comes on top of those that its colours get.
-void RGBTABLE::convertLight(const SAMPLES& light, const SAMPLES& cmyk, unsigned pixels) const
-{
-    constexpr unsigned piece = 1024;
-    std::uint16_t bytes[3 * piece];
-    for (unsigned first = 0; first < pixels; first += piece) {
-        const unsigned count = std::min(piece, pixels - first);
-        const SAMPLES rgb(light.wide ? TYPE_RGB_16_PLANAR : TYPE_RGB_8_PLANAR, bytes, count);
-        SAMPLES from = light, to = cmyk;
-        from.first += first * from.pixel_step;
-        to.first += first * to.pixel_step;
-        for (unsigned c = 0; c < 3; ++c)
-            for (unsigned pixel = 0; pixel < count; ++pixel)
-                rgb.put(pixel, c, std::uint16_t(FULL - from.get(pixel, c)));
-        if (light.wide || cmyk.wide) convertAny(rgb, to, count);
-        else convertBytes(rgb, to, count);
-        for (unsigned pixel = 0; pixel < count; ++pixel)
-            if (const unsigned black = from.get(pixel, 3); black)
-                to.put(pixel, 3, std::uint16_t(FULL - (FULL - to.get(pixel, 3)) * std::uint64_t{FULL - black} / FULL));
-    }
-}
-
 bool RGBTABLE::convert(cmsUInt32Number in, cmsUInt32Number out, const void* from, void* to, unsigned pixels) const
 {
-    if (SAMPLES::known(in, 4) && SAMPLES::known(out, 4)) {
-        convertLight(SAMPLES(in, from, pixels), SAMPLES(out, to, pixels), pixels);
-        return true;
-    }
     if (!SAMPLES::known(in, 3) || !SAMPLES::known(out, 4)) return false;
     const SAMPLES rgb(in, from, pixels), cmyk(out, to, pixels);
     if (rgb.wide || cmyk.wide) convertAny(rgb, cmyk, pixels);

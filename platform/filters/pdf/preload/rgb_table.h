@@ -1,7 +1,6 @@
 #pragma once
-// RGB, or the light of light_profile.h, to CMYK through a grid with a node at every fifth 8-bit value. Areas and
-// pictures of any depth go through the same nodes, so no seam shows where they meet in one colour. Any thread may
-// convert.
+// RGB to CMYK through a grid with a node at every fifth 8-bit value. Areas and pictures of any depth go through the
+// same nodes, so no seam shows where they meet in one colour. Any thread may convert.
 
 #include <array>
 #include <cstdint>
@@ -12,8 +11,8 @@ struct SAMPLES;
 
 class RGBTABLE {
 public:
-    // exact: from TYPE_RGB_16, or from light as TYPE_CMYK_16, to TYPE_CMYK_16. blank_white: white gets no ink, whatever
-    // the profiles' rounding says. full_black: black gets all inks.
+    // exact: from TYPE_RGB_16 to TYPE_CMYK_16. blank_white: white gets no ink, whatever the profiles' rounding says.
+    // full_black: black gets all inks.
     RGBTABLE(cmsHTRANSFORM exact, bool blank_white, bool full_black);
 
     // As cmsDoTransform between these two formats. False: one of them isn't known here.
@@ -29,7 +28,6 @@ private:
     static CORNERS corners(std::array<unsigned, 3> way, unsigned cell_width);
     void convertBytes(const SAMPLES& rgb, const SAMPLES& cmyk, unsigned pixels) const;
     void convertAny(const SAMPLES& rgb, const SAMPLES& cmyk, unsigned pixels) const;
-    void convertLight(const SAMPLES& light, const SAMPLES& cmyk, unsigned pixels) const;
 
     std::vector<std::array<std::uint16_t, 4>> nodes_;
     // For 8 bits, where a pixel has one of 125 places in its cell. A node's inks lie in one number, so one
