@@ -47,15 +47,20 @@ TEST_F(PdfFilter, keepsCmykThroughProfilesAndGroups)
     EXPECT_EQ(pages[0].at(6, 0), (PIXEL{{51, 102, 153, 25}})) << "group that blends in RGB";
 }
 
-// Where something half transparent lies on a page, its colours mix as light does. Black text keeps its one ink there.
+// Where something half transparent lies on a page, its colours mix as light does. What is black ink stays so there.
 TEST_F(PdfFilter, blendsColoursAsOnAScreen)
 {
-    const std::string resources = "/Resources<</ExtGState<</H<</ca 0.5>>/D<</BM/Difference>>>>"
-                                  "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>/XObject<</X 3 0 R>>>>",
+    const std::string resources = "/Resources<</ExtGState<</H<</ca 0.5>>/M<</BM/Multiply>>/D<</BM/Difference>>>>"
+                                  "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>"
+                                  "/XObject<</X 3 0 R/Scan 4 0 R>>>>",
                       rgb = "/Group<</S/Transparency/CS/DeviceRGB>>", cmyk = "/Group<</S/Transparency/CS/DeviceCMYK>>",
                       text = "0 0 0 rg BT /F 8 Tf 0 -1 Td (n) Tj ET ",
-                      blended = "q /H gs 0.4 0.2 0.2 rg 4 0 4 4 re f Q ", yellow = "1 1 0 rg 4 0 4 4 re f ";
-    const std::string group = stream("/Subtype/Form/BBox[0 0 8 4]" + rgb + resources, yellow + blended);
+                      blended = "q /H gs 0.4 0.2 0.2 rg 4 0 4 4 re f Q ", yellow = "1 1 0 rg 4 0 4 4 re f ",
+                      shared = "/Group 5 0 R";
+    const std::vector<std::string> objects{
+        stream("/Subtype/Form/BBox[0 0 8 4]" + rgb + resources, yellow + blended),
+        stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 1/ColorSpace/DeviceGray", std::string(1, '\0')),
+        "<</S/Transparency/CS/DeviceRGB>>"};
     const struct {
         const char* what;
         PAGE page;
@@ -69,14 +74,19 @@ TEST_F(PdfFilter, blendsColoursAsOnAScreen)
          true},
         {"a group that mixes inks", {resources + cmyk, text + yellow + blended}, false},
         {"inks without a group", {resources, text + yellow + blended + "0 0.5 0 0 k 0 0 0 0 re f"}, false},
-        {"black ink without a group", {resources, text + yellow + blended + "0 0 0 1 k 0 0 4 4 re f"}, true},
+        {"black ink without a group", {resources, yellow + blended + "0 0 0 1 k 0 0 4 4 re f"}, true},
+        {"a grey area", {resources, yellow + blended + "0 g 0 0 4 4 re f"}, true},
+        {"marked text", {resources, text + "q 1 1 0 rg /M gs 0 0 4 4 re f Q " + yellow + blended}, true},
+        {"a marked scan", {resources, "q 4 0 0 4 0 0 cm /Scan Do Q " + yellow + blended}, false},
+        {"a group that pages share", {resources + shared, text + yellow + blended}, true},
+        {"nothing half transparent in it", {resources + shared, text + yellow}, false},
     };
     for (const unsigned full : {255, 65535}) {
         pagesetup.options3 = full > 255 ? unsigned(OPTION3_16BIT) : 0;
         std::vector<PAGE> document{{"", "0.7 0.6 0.1 rg 0 0 8 4 re f"}};
         for (const auto& c : cases) document.push_back(c.page);
         std::vector<DRAWN> pages;
-        ASSERT_EQ(draw(pdf(document, {group}), pages), 1);
+        ASSERT_EQ(draw(pdf(document, objects), pages), 1);
         const PIXEL wanted = pages.at(0).at(5, 1);
         for (std::size_t i = 0; i < std::size(cases); ++i) {
             const PIXEL mixed = pages.at(i + 1).at(5, 1);

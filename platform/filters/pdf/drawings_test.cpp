@@ -53,11 +53,11 @@ TEST_F(PdfFilter, drawsSoftLetters)
     for (const SERVER_COLOURSPACE printer : {CS_CMYK, CS_RGB}) {
         pagesetup.colourspace = printer;
         std::vector<DRAWN> pages;
-        ASSERT_EQ(draw(pdf({{"/Resources<</Font<</F 3 0 R>>>>", "BT /F 1 Tf (A) Tj ET"},
-                            {"", "0.6 0.6 0.6 rg 0 0 8 4 re f"}},
-                           font),
-                       pages),
-                  1);
+        ASSERT_EQ(
+            draw(pdf({{"/Resources<</Font<</F 3 0 R>>>>", "BT /F 1 Tf (A) Tj ET"}, {"", "0.6 0.6 0.6 rg 0 0 8 4 re f"}},
+                     font),
+                 pages),
+            1);
         const PIXEL grey = pages[1].at(0, 0);
         for (const unsigned x : {1, 6})
             for (unsigned i = 0; i < grey.values.size(); ++i)

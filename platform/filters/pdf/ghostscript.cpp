@@ -42,18 +42,16 @@ void swapBytes(std::uint8_t* samples, std::size_t count)
 std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const ABORTFLAG* abort)
 {
     auto drawer = std::make_unique<GHOSTSCRIPT>(drawing, abort);
-    if (drawing.blends_light) {
-        const std::string profiles = drawing.directory + '/';
-        drawer->to_inks_ = LIGHTTOINKS::make(profiles + drawing.rgb_profile, profiles + drawing.press_profile,
-                                             drawing.intent, drawing.black_point, drawing.bits);
-        if (!drawer->to_inks_) return nullptr;
-    }
     const std::optional<KXPROGRAM> program = commandFor(drawing);
     drawer->child_ = program ? KXCHILD::start(*program) : nullptr;
     if (!drawer->child_) return nullptr;
     for (const int pipe : {drawer->child_->pixels(), drawer->child_->errors()}) ::fcntl(pipe, F_SETFL, O_NONBLOCK);
     ::fcntl(drawer->child_->pixels(), F_SETPIPE_SZ, 1 << 20);
-    return drawer;
+    if (!drawing.blends_light) return drawer;
+    const std::string profiles = drawing.directory + '/';
+    drawer->to_inks_ = LIGHTTOINKS::make(profiles + drawing.rgb_profile, profiles + drawing.press_profile,
+                                         drawing.intent, drawing.black_point, drawing.bits);
+    return drawer->to_inks_ ? std::move(drawer) : nullptr;
 }
 
 const std::uint8_t* GHOSTSCRIPT::need(std::size_t bytes)

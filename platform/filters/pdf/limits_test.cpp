@@ -124,8 +124,7 @@ TEST_F(PdfFilter, anInspectionEndsWhenNobodyReadsItsAnswer)
 {
     const std::string endless = std::filesystem::temp_directory_path() / ("endless_" + std::to_string(::getpid()));
     ASSERT_EQ(::mkfifo(endless.c_str(), 0600), 0);
-    const std::string inspection =
-        "timeout 60 " KX_TREE "/lib/inputfilters/pdf.inspect " + endless + " '' inks spots";
+    const std::string inspection = "timeout 60 " KX_TREE "/lib/inputfilters/pdf.inspect " + endless + " '' inks spots";
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(std::system((inspection + " | true").c_str()), 0);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));

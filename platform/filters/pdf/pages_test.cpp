@@ -42,6 +42,31 @@ TEST_F(PdfFilter, drawsThePagesAskedForInTheirOwnShape)
     }
 }
 
+// Each kind of page has a process of its own.
+TEST_F(PdfFilter, deliversPagesInTheirOrderWhenKindsTakeTurns)
+{
+    constexpr unsigned count = 250;  // a list of them all is too long for Ghostscript
+    std::vector<PAGE> document;
+    for (unsigned number = 1; number <= count; ++number)
+        document.push_back({"/Resources<</ExtGState<</H<</ca 0.5>>>>>>",
+                            std::string(number % 2 ? "" : "/H gs ") + "0 0 " + std::to_string(number % 8) + " 4 re f"});
+    job.flags2 = JOB2_PAGE_RANGE;
+    job.input_pages = {RIPJOBPAGE{.page_number = (2 << 16) + 0xFFFF}};
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf(document), pages), 1);
+    ASSERT_EQ(pages.size(), count - 1);
+    for (unsigned number = 2; number <= count; ++number) {
+        const DRAWN& page = pages[number - 2];
+        ASSERT_EQ(page.page.page_number, number);
+        for (unsigned x = 0; x < 8; ++x) {
+            const PIXEL pixel = page.at(x, 0);
+            const bool black = pixel == PIXEL{{0, 0, 0, 255}}, blank = pixel == PIXEL{{0, 0, 0, 0}};
+            ASSERT_EQ(blank, x >= number % 8) << "page " << number;
+            ASSERT_EQ(black, !blank && number % 2) << "page " << number;
+        }
+    }
+}
+
 TEST_F(PdfFilter, drawsPostScript)
 {
     const std::string two =
