@@ -16,6 +16,9 @@ namespace {
 constexpr std::size_t MOST_MESSAGES = 200;  // of each kind that wait for their page
 constexpr std::string_view BANNER = "GPL Ghostscript ", KNOWN_VERSION = "10.0.";
 
+// It ends with the version's date.
+bool isBanner(std::string_view line) { return line.starts_with(BANNER) && line.ends_with(')'); }
+
 bool startsWithOneOf(std::string_view text, std::initializer_list<std::string_view> starts)
 {
     return std::ranges::any_of(starts, [text](std::string_view start) { return text.starts_with(start); });
@@ -83,10 +86,11 @@ constexpr COMPLAINT complaints[] = {  // words, level, said
 };
 // clang-format on
 
-// Its banner, its search for fonts, and what it gets over without harm.
+// Its first lines, its search for fonts, and what it gets over without harm.
 bool isChatter(std::string_view line)
 {
-    return startsWithOneOf(line, {BANNER, "Copyright", "This software", "see the file", "Processing pages", "Loading ",
+    return isBanner(line) ||
+           startsWithOneOf(line, {"Copyright", "This software", "see the file", "Processing pages", "Loading ",
                                   "Querying operating system", "Scanning ", "Can't find (or can't open) font file",
                                   "**** Warning: cannot process embedded stream for font",
                                   "**** Attempting to load a substitute font", "Didn't find this font",
@@ -125,7 +129,7 @@ void MESSAGES::understand(const std::string& line)
     }
     const std::size_t text = line.find_first_not_of(" \t");
     if (text == std::string::npos) return;
-    if (line.starts_with(BANNER) && !line.substr(BANNER.size()).starts_with(KNOWN_VERSION))
+    if (isBanner(line) && !line.substr(BANNER.size()).starts_with(KNOWN_VERSION))
         complain(begun_, LOG_LEVEL_SERVER,
                  line + " is installed. This server knows version 10.0: pages may fail or look different");
     unsigned page = begun_ + holdsOneOf(line, {"Couldn't get page info", "page not found", "Couldn't initialise file"});
