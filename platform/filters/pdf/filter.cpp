@@ -249,12 +249,12 @@ double widthInComments(const std::string& path)
 void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
 {
     DRAWING& drawing = reader.drawing;
-    const std::string ghostscripts = "/usr/share/color/icc/ghostscript/";  // where the page set-up has none
+    const std::string own = "/usr/share/color/icc/ghostscript/";  // Ghostscript's, where the page set-up has none
     if (!reader.directory.link(cmykProfileOf(pagesetup), drawing.press_profile))
-        reader.directory.link(ghostscripts + "default_cmyk.icc", drawing.press_profile);
+        reader.directory.link(own + "default_cmyk.icc", drawing.press_profile);
     const std::string rgb = pagesetup.rgb_profile.empty() ? std::string() : iccPath(pagesetup.rgb_profile);
     if (rgb.empty() || ICCColourspaceFromFile(rgb) != ICC_RGB || !reader.directory.link(rgb, drawing.rgb_profile))
-        reader.directory.link(ghostscripts + "default_rgb.icc", drawing.rgb_profile);
+        reader.directory.link(own + "default_rgb.icc", drawing.rgb_profile);
     drawing.intent = toIccIntent(int(pagesetup.intent_rgb));
     drawing.black_point = pagesetup.options2 & OPTION2_BLACK_POINT;
 }

@@ -19,11 +19,11 @@ struct PLAINPIXELS {
     {
         constexpr Sample full = Sample(~Sample{});
         for (unsigned x = 0; x < width; ++x) {
-            const bool marked =
-                (red[x] == MARKED_BLACK[0]) & (green[x] == MARKED_BLACK[1]) & (blue[x] == MARKED_BLACK[2]);
             const bool is_text = marks[x] & TEXT, is_picture = marks[x] & PICTURE;
-            // In a photograph, its shadows would get lighter spots.
-            const bool black = (marked & !is_picture) | (is_text & (marked | !(red[x] | green[x] | blue[x])));
+            const bool is_marked =
+                (red[x] == MARKED_BLACK[0]) & (green[x] == MARKED_BLACK[1]) & (blue[x] == MARKED_BLACK[2]);
+            // In a photograph, black ink alone would be a light spot in its shadows.
+            const bool black = is_text ? is_marked | !(red[x] | green[x] | blue[x]) : is_marked & !is_picture;
             const bool white = ((red[x] & green[x] & blue[x]) == 255) & (blank_white | !marks[x]);
             const Sample colours = black | white ? Sample{} : full, black_ink = black ? full : Sample{};
             inks[x] &= colours;

@@ -1,8 +1,8 @@
-// pdf.inspect DOCUMENT EXACT inks|light PLATES [INK...]: the program behind readPdf. It is a process of its
-// own because a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
+// pdf.inspect DOCUMENT EXACT inks|light PLATES [INK...]: the program behind readPdf. It is a process of its own because
+// a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
 // (filters/common/limits.h). It answers in lines:
 //   page SPOTS MIXTURES INCOMPLETE NEWER LIGHT WIDTH   for each page; NEWER: that reader draws it better; LIGHT: its
-//                         half transparent colours are those of a screen
+//                                                      half transparent colours are those of a screen
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
 //   font NAME             no other font can take its place: the text would be random signs
 //   composite NAME        a font whose text no ordinary font can show

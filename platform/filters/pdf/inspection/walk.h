@@ -16,9 +16,9 @@ using USES = unsigned;  // a sum of these
 constexpr USES SPOTS = 1;
 constexpr USES MIXTURES = 2;            // colours of several inks, which get no plates
 constexpr USES INCOMPLETE = 4;          // a gradient or picture that can't be drawn
-constexpr USES BLENDS = 64;             // something half transparent, or has it at hand
 constexpr USES FIELD_OF_LINES = 16;     // whose text only the newer reader breaks into lines
 constexpr USES FIELD_WITH_PLACES = 32;  // its text is at the right or in cells, where only the older reader draws it
+constexpr USES BLENDS = 64;             // something half transparent, or has it at hand
 constexpr USES DAMAGED = 8;             // a picture or a drawing whose data aren't what was written
 
 // A colour space and where it stands: under a key of a dictionary, or in another colour space.
