@@ -54,7 +54,7 @@ TEST_F(PdfFilter, blendsColoursAsOnAScreen)
                                   "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>"
                                   "/XObject<</X 3 0 R/Scan 4 0 R>>>>",
                       rgb = "/Group<</S/Transparency/CS/DeviceRGB>>", cmyk = "/Group<</S/Transparency/CS/DeviceCMYK>>",
-                      text = "0 0 0 rg BT /F 8 Tf 0 -1 Td (n) Tj ET ",
+                      letter = "BT /F 8 Tf 0 -1 Td (n) Tj ET ", text = "0 0 0 rg " + letter,
                       blended = "q /H gs 0.4 0.2 0.2 rg 4 0 4 4 re f Q ", yellow = "1 1 0 rg 4 0 4 4 re f ",
                       shared = "/Group 5 0 R";
     const std::vector<std::string> objects{
@@ -76,7 +76,7 @@ TEST_F(PdfFilter, blendsColoursAsOnAScreen)
         {"inks without a group", {resources, text + yellow + blended + "0 0.5 0 0 k 0 0 0 0 re f"}, false},
         {"black ink without a group", {resources, yellow + blended + "0 0 0 1 k 0 0 4 4 re f"}, true},
         {"a grey area", {resources, yellow + blended + "0 g 0 0 4 4 re f"}, true},
-        {"marked text", {resources, text + "q 1 1 0 rg /M gs 0 0 4 4 re f Q " + yellow + blended}, true},
+        {"marked text", {resources, "0 g " + letter + "q 1 1 0 rg /M gs 0 0 4 4 re f Q " + yellow + blended}, true},
         {"a marked scan", {resources, "q 4 0 0 4 0 0 cm /Scan Do Q " + yellow + blended}, false},
         {"a group that pages share", {resources + shared, text + yellow + blended}, true},
         {"nothing half transparent in it", {resources + shared, text + yellow}, false},
