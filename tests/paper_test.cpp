@@ -56,14 +56,15 @@ struct PRINTERCASE {
     PRINTEDPAGES (*read)(const std::string& file);
     double left, top, bottom;  // margins in millimetres; the right one is like the left
 };
+// All print on A4, with which those that take rolls begin when they are given a source of sheets.
 const PRINTERCASE printers[] = {
     // clang-format off
-    {"drv-epson-sc-p9500",     {"cmyk",  {"Paper source=Cut sheet", "Sheet size=A4"}, "300"}, 300, readEscp2Pages,  3,    3,    14},
-    {"vez-adevi-va-r9000",     {"cmyk",  {"Paper source=Manual Feed", "Sheet size=A4"}, "360"}, 360, readEscp2Pages, 2.97, 2.97, 9.47},
+    {"drv-epson-sc-p9500",     {"cmyk",  {"Paper source=Cut sheet"}, "300"},                  300, readEscp2Pages,  3,    3,    14},
+    {"vez-adevi-va-r9000",     {"cmyk",  {"Paper source=Manual Feed"}, "360"},                360, readEscp2Pages,  2.97, 2.97, 9.47},
     {"drv-epson-wf-r8590",     {"rgb",   {"Sheet size=A4"}, "300"},                           300, readEscprPages,  3,    3,    3},
     {"drv-oki-pro-9000",       {"black", {"Sheet size=A4"}, "600"},                           600, readOkiPages,    4.23, 4.23, 4.23},
     {"drv-canon-pro1000-htm",  {"rgb",   {"Print Quality=draft", "Sheet size=A4"}},           300, readIvecPages,   3.4,  3,    5},
-    {"drv-epson-sc-p9500-htm", {"rgb",   {"Paper source=Cut sheet", "Sheet size=A4"}, "600"}, 600, readPamPages, 3,    3,    14},
+    {"drv-epson-sc-p9500-htm", {"rgb",   {"Paper source=Cut sheet"}, "600"},                  600, readPamPages,    3,    3,    14},
     // clang-format on
 };
 

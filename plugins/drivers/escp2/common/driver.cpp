@@ -3,6 +3,7 @@
 #include "plugins/drivers/escp2/common/driver.h"
 
 #include "plugins/drivers/common/print_file.h"
+#include "plugins/drivers/common/sheet_size.h"
 #include "plugins/drivers/escp2/common/bands.h"
 #include "plugins/drivers/escp2/common/page.h"
 
@@ -96,9 +97,12 @@ std::optional<USERGUI> getOptions(int item_id)
     return options;
 }
 
+bool takesSheets(const USEROPTIONS& options) { return model.placement(decodeSettings(options, CS_CMYK)).sheet; }
+
 int putOptions(int item_id, USERGUI& options)
 {
     const std::optional<SERVER_COLOURSPACE> colourspace = colourspaceOf(item_id);
+    chooseSheetSize(item_id, options, optionId(model.options, SHEET_SIZE), takesSheets);
     if (!colourspace || refresh(options, *colourspace) != 0) return -1;
     if (model.before_storing) model.before_storing(options, decodeSettings(&options, *colourspace));
     return KXOutputDriverPutCustomData(item_id, options);
@@ -293,7 +297,11 @@ std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUS
 
 }  // namespace
 
-int updateOptions(int, USERGUI& options, int colourspace) { return refresh(options, SERVER_COLOURSPACE(colourspace)); }
+int updateOptions(int item_id, USERGUI& options, int colourspace)
+{
+    chooseSheetSize(item_id, options, optionId(model.options, SHEET_SIZE), takesSheets);
+    return refresh(options, SERVER_COLOURSPACE(colourspace));
+}
 
 int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
 {

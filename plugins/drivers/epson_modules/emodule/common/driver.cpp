@@ -3,6 +3,7 @@
 #include "plugins/drivers/epson_modules/emodule/common/driver.h"
 
 #include "libs/libkx_epson/status.h"
+#include "plugins/drivers/common/sheet_size.h"
 #include "plugins/drivers/epson_modules/common/bundle.h"
 #include "plugins/drivers/epson_modules/emodule/common/engine.h"
 #include "plugins/drivers/epson_modules/emodule/common/modules.h"
@@ -34,9 +35,14 @@ int imagingModel() { return 1; }
 
 std::optional<USERGUI> getOptions(int item_id) { return optionsOf(model, item_id); }
 
+bool takesSheets(const USEROPTIONS& options)
+{
+    return extractPrinterConfigFromUsergui(model, options).source.feed == FEED::SHEET;
+}
+
 int putOptions(int item_id, USERGUI& options)
 {
-    return updateUSERGUI(model, options) == 0 ? KXOutputDriverPutCustomData(item_id, options) : -1;
+    return updateOptions(item_id, options, 0) == 0 ? KXOutputDriverPutCustomData(item_id, options) : -1;
 }
 
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object) { return startPage(model, object); }
@@ -95,7 +101,11 @@ constexpr std::uint8_t AUTO_CHECK_CODE = 0x01;
 
 }  // namespace
 
-int updateOptions(int, USERGUI& options, int) { return updateUSERGUI(model, options); }
+int updateOptions(int item_id, USERGUI& options, int)
+{
+    chooseSheetSize(item_id, options, optionId(model.options, SHEET_SIZE), takesSheets);
+    return updateUSERGUI(model, options);
+}
 
 int nozzleCheck(int, const std::string& path, MAINTENANCEKIND kind)
 {
