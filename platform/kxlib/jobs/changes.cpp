@@ -255,7 +255,9 @@ int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> fur
         for (const KXJOBCHANGE& each : changes) {
             const std::shared_ptr<const KXJOB> job = recordOf(each.id);
             if (!job) return -1;
-            if (each.seen && (job->queue != each.seen->queue || job->status == JOBSTATUS_ACTIVE)) return -1;
+            const auto& seen = each.seen;
+            if (seen && (job->queue != seen->queue || job->status == JOBSTATUS_ACTIVE)) return -1;
+            if (seen && job->copies_printed != seen->copies_printed) return -1;
             if (!worker) worker = workerOf(each.id);
             if (!cancelled) cancelled = cancelOfWhatFollows(*job);
             const JOBCHANGE& change = all[each.id] = changeOf(*job, each.to, each.edit);

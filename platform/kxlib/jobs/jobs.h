@@ -68,7 +68,7 @@ struct KXJOBCHANGE {
     // front. 0: it keeps its place. On a render slave jobs stay where they are.
     KXQUEUE to = {};
     KXJOBEDIT edit = {};
-    std::shared_ptr<const KXJOB> seen = {};  // given: only if it is still in that queue, and nobody works on it
+    std::shared_ptr<const KXJOB> seen = {};  // given: only if it stands there as it was, and nobody works on it
 };
 // -1: a job is gone or not as it should be, or a further one's id is there. Further jobs that are active have the
 // worker of the changed ones.
