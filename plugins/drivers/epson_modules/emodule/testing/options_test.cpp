@@ -171,8 +171,8 @@ TEST_F(EmoduleOptions, marginsFollowThePaperSource)
     const struct { const char* driver; CHANGES changes; double side, top, bottom; } cases[] = {
         {P9500,  {{8, 5}},           -0.1181,  0.1181,  0.5512},
         {P5000,  {{5, 6}, {35, 0}},  3 * mm,   3 * mm,  14 * mm},
-        {P5000,  {{5, 6}},           3 * mm,   3 * mm,  3 * mm},
-        {P5000,  {{5, 6}, {9, 1}},   3 * mm,   3 * mm,  9.5 * mm},  // it isn't told all of an A4
+        {P5000,  {{5, 6}},           3 * mm,   3 * mm,  9.5 * mm},  // its first sheet is A4, of which it isn't told all
+        {P5000,  {{5, 6}, {9, 2}},   3 * mm,   3 * mm,  9.5 * mm},
         {P5300,  {{3, 9}},           -3 * mm,  3 * mm,  17 * mm},
         {P9000,  {{6, 3}},           -0.117,   0,       0},
         {ZORBLX, {{6, 4}},           0.117,    0.117,   0.55},

@@ -103,7 +103,7 @@ TEST_F(EmodulePrinting, recordsAreThoseOfEachPrinter)
         {P5300, CS_RGB, {{1, 25}, {0, 0}, {14, 1}, {15, 1}, {11, 2000}, {12, 3}}, 0,
          "version=12|xdpi=360|top=42|bottom=0|modeFlags=0x10101|extra=0x180|identifier=1|module2=|adjust.mask=0x100008|adjust.inkDuty=0|adjust.channelDuty=* 2000 2000|"
          "job.version=7|job.application=Orvane|job.maker=Kelvaro/Orvane/9.1|job.system=macOS|page.version=5"},
-        {P5300, CS_CMYK, {{3, 9}, {0, 4}}, 0, "version=9|paperWidth=100|paperLength=300|modeFlags=0x103|jobFlags=0x80010030|source=0x11E|identifier=5|extra=0|adjust.channelDuty=* 0 0"},
+        {P5300, CS_CMYK, {{3, 9}, {0, 4}}, 0, "version=9|paperWidth=5953|paperLength=8235|modeFlags=0x103|jobFlags=0x80010030|source=0x11E|identifier=5|extra=0|adjust.channelDuty=* 0 0"},
         {P9000, CS_RGB, {{5, 97}, {34, 2}, {9, 10}, {12, 2}, {10, 21}, {11, 29.7}, {6, 4}, {25, 0}}, 0,
          "media=360|modeYdpi=1440|modeFlags=0x183|sheet=9|kind=0|module2=*/vez-adevi-va-r9000/rgb/E_JHC810_KBE_RGB.plugin|paths.version=2|paths.address=-|"
          "job.version=5|job.jobId=0|job.output=00010001|page.colour=7|abwp.gamma=160"},
@@ -114,7 +114,7 @@ TEST_F(EmodulePrinting, recordsAreThoseOfEachPrinter)
         {P20500, CS_RGB, {{5, 39}, {23, 1}}, 0, "modeFlags=0x983|extra=0x80|module2=-|module3=-|paths.version=-"},
         {P20500, CS_CMYK, {{23, 1}}, 0, "modeFlags=0x903|extra=0"},
         {T5100, CS_RGB, {{21, 1}, {16, 8}, {7, 6}}, 0,
-         "modeXdpi=2400|bits=1|modeFlags=1|source=0x117|paperLength=673|length=130|adjust.version=8|adjust.mask=0x10|adjust.suction=168|"
+         "modeXdpi=2400|bits=1|modeFlags=1|source=0x117|paperLength=7016|length=6473|adjust.version=8|adjust.mask=0x10|adjust.suction=168|"
          "adjust.channelDuty=* 1024 1024|job.version=6|job.jobId=77|job.output=-|page.colour=0|page.page=16"},
         {T5400, CS_BLACK, {{21, 1}, {7, 5}}, 0, "source=0x108|kind=1|adjust.mask=0|page.colour=4|module3=*/t5400/rgb/E_JIRF16_MBE_RGB.plugin"},
         {P8500, CS_RGB, {{3, 43}, {4, 3}, {5, 10}, {18, 5}}, 0,
