@@ -59,18 +59,20 @@ const ENGINE engines[] = {
     {"drv-hp-pagewide-xl",     {"rgb",  {}, "300"},                                  readPamPages, 300,     {},           nullptr, {}, true},
     // clang-format on
 };
-constexpr const char* other_engine = "drv-xp6090";  // at 720 dpi; pages are rendered for it first, and then anew
+// Pages are rendered for these first, and then anew: one prints with inks, at 720 dpi, the other takes light.
+constexpr const char *other_engine = "drv-xp6090", *engine_of_light = "drv-hp-pagewide-xl";
 
 // What a page set-up makes of the page. The logo is mirrored with it.
 enum LOOK { AS_IT_IS, MIRRORED_WITH_LOGO, NEGATIVE };
 
 class SHOP {
 public:
-    SHOP() : broken_(started(server), other_engine)
+    SHOP() : broken_(started(server), other_engine), broken_too_(server, engine_of_light, {"rgb"})
     {
         started(node);
         started(master);
-        server.client("switch " + broken_.name + " off");
+        for (const ADDEDPRINTER* const printer : {&broken_, &broken_too_})
+            server.client("switch " + printer->name + " off");
         std::ofstream(server.root / "page.ps") << "%!PS\n" << upright << page;
         std::ofstream(server.root / "pages.ps") << "%!PS\n" << upright << page << upright << page;
         std::ofstream(server.root / "lying.ps") << "%!PS\n" << lying << page;
@@ -97,12 +99,9 @@ public:
         return file;
     }
 
-    std::string movedFromAnotherPrinter(const ENGINE&, const ADDEDPRINTER& printer)
-    {
-        send(server, broken_);
-        server.client("move " + jobIn(QUEUE_PRINT) + ' ' + printer.name);
-        return printed(server);
-    }
+    std::string movedFromAnotherPrinter(const ENGINE&, const ADDEDPRINTER& printer) { return moved(broken_, printer); }
+
+    std::string movedFromLight(const ENGINE&, const ADDEDPRINTER& printer) { return moved(broken_too_, printer); }
 
     std::string releasedAfterAChangeOfDriver(const ENGINE& engine, const ADDEDPRINTER& printer)
     {
@@ -172,6 +171,13 @@ public:
     INSTALLATION server;
 
 private:
+    std::string moved(const ADDEDPRINTER& from, const ADDEDPRINTER& to)
+    {
+        send(server, from);
+        server.client("move " + jobIn(QUEUE_PRINT) + ' ' + to.name);
+        return printed(server);
+    }
+
     void setLook(const ADDEDPRINTER& printer, LOOK look) const
     {
         constexpr unsigned options1[] = {0, OPTION1_MIRROR, OPTION1_NEGATIVE};
@@ -223,7 +229,7 @@ private:
     }
 
     INSTALLATION node{{}, "ovslave"}, master{itemsWith({{node.port}})};
-    const ADDEDPRINTER broken_;
+    const ADDEDPRINTER broken_, broken_too_;
 };
 
 // The same for every road: inks of the patches in the first page that was printed.
@@ -271,6 +277,7 @@ TEST(Places, aPageIsTheSameByEveryRoad)
     } roads[] = {{"straight", &SHOP::printedStraight},
                  {"turned", &SHOP::turned},
                  {"moved", &SHOP::movedFromAnotherPrinter},
+                 {"moved from light", &SHOP::movedFromLight},
                  {"released", &SHOP::releasedAfterAChangeOfDriver},
                  {"nested", &SHOP::nested},
                  {"mirrored", &SHOP::lookingSo<MIRRORED_WITH_LOGO>, MIRRORED_WITH_LOGO},
@@ -285,13 +292,10 @@ TEST(Places, aPageIsTheSameByEveryRoad)
     for (const ENGINE& engine : engines) {
         const ADDEDPRINTER printer(shop.server, engine.driver, engine.choices);
         INKS usual, usual_negative;
-        // Pages of the other engine have inks, whose negative isn't that of light.
-        const bool has_inks = engine.choices.colours == "cmyk";
         for (const auto& road : roads) {
             SCOPED_TRACE(engine.driver + std::string(", ") + road.name);
             const std::string file = (shop.*road.print)(engine, printer);
             if (file.empty()) continue;  // the printer has no such road
-            if (!has_inks) usual_negative.clear();
             for (const PRINTEDPAGE& print : engine.read(file))
                 expectThePage(print, road.borderless ? engine.borderless_corner : engine.corner, engine.dpi, road.look,
                               road.look == NEGATIVE ? usual_negative : usual);

@@ -21,6 +21,7 @@ const std::string printers = R"([
   {"class": "USERGUI", "name": "Folder options", "item": {"gadgets": [{"kind": 7, "id": 1, "text_value": "prints"}]}},
   {"class": "DESTINATION", "name": "Folder", "item": {"plugin_file_name": "folder.so", "settings_key": "Folder options"}},
   {"class": "PRINTER", "name": "Raw", "item": {"flags": 4, "destination_key": "Folder", "driver_file_name": "contone.so"}},
+  {"class": "PRINTER", "name": "Spare", "item": {"flags": 4, "destination_key": "Folder", "driver_file_name": "contone.so"}},
   {"class": "PRINTER", "name": "Sides", "item": {"flags": 4, "destination_key": "Folder", "driver_file_name": "pages.so"}},
   {"class": "MEDIASETUP", "name": "Roll", "item": {"driver_file_name": "contone.so", "x_resolution": 4, "colourspace": 2}},
   {"class": "MEDIASETUP", "name": "Sheet", "item": {"driver_file_name": "contone.so", "x_resolution": 4, "colourspace": 2, "sheet_width": 2, "sheet_height": 1.25}},
@@ -30,6 +31,8 @@ const std::string printers = R"([
   {"class": "PAGESETUP", "name": "Nested photos", "item": {"printer_key": "Raw", "media_key": "Photo roll", "x_resolution": 100, "colourspace": 2, "options3": 512}},
   {"class": "PAGESETUP", "name": "Photos", "item": {"printer_key": "Sides", "media_key": "Photo card", "x_resolution": 100, "colourspace": 2, "job_flags2": 1}},
   {"class": "PAGESETUP", "name": "Plain", "item": {"printer_key": "Raw", "media_key": "Roll", "x_resolution": 4, "colourspace": 2}},
+  {"class": "PAGESETUP", "name": "Spare", "item": {"printer_key": "Spare", "media_key": "Roll", "x_resolution": 4, "colourspace": 2}},
+  {"class": "PAGESETUP", "name": "Spare sheets", "item": {"printer_key": "Spare", "media_key": "Sheet", "x_resolution": 4, "colourspace": 2, "options3": 512}},
   {"class": "PAGESETUP", "name": "Doubled", "item": {"printer_key": "Raw", "media_key": "Roll", "x_resolution": 4, "colourspace": 2, "x_scale": 2}},
   {"class": "PAGESETUP", "name": "Nested", "item": {"printer_key": "Raw", "media_key": "Sheet", "x_resolution": 4, "colourspace": 2, "options3": 512}},
   {"class": "PAGESETUP", "name": "Duplex", "item": {"printer_key": "Sides", "media_key": "Card", "x_resolution": 4, "colourspace": 2, "job_flags2": 1}},
@@ -193,6 +196,51 @@ TEST_F(SheetServer, aCancelledPageLeavesTheSheetThatItWaitsOn)
         EXPECT_EQ(told.get().find("removed"), std::string::npos) << "who waits for a page hears nothing of the others";
         server.client("switch Raw off");
         EXPECT_TRUE(waitUntil([&] { return server.client("cancel nested").empty(); }));
+    }
+}
+
+// Its printer breaks down while it prints, and the server is killed when the rest has been moved.
+TEST_F(SheetServer, aMovedJobIsPrintedAsOftenAsItWasAskedFor)
+{
+    constexpr int copies = 61;
+    const struct {
+        std::string printer, from, to;
+    } moves[] = {{"Raw", "Nested", "Spare"}, {"Raw", "Plain", "Duplex"}, {"Sides", "Duplex", "Spare sheets"}};
+    const auto allHaveLeft = [&](std::vector<KXQUEUE> queues) {
+        server.client("flush Raw");
+        server.client("flush Spare");
+        return std::ranges::all_of(queues, [&](KXQUEUE queue) { return jobsIn(server, queue).empty(); });
+    };
+    const std::vector<KXQUEUE> before_printing{QUEUE_SPOOL,  QUEUE_AUTODETECT, QUEUE_IMAGE,
+                                               QUEUE_RENDER, QUEUE_NEST,       QUEUE_DUPLEX};
+    std::vector<KXQUEUE> unfinished = before_printing;
+    unfinished.push_back(QUEUE_PRINT);
+    for (const auto& [printer, from, to] : moves) {
+        SCOPED_TRACE(from + " to " + to);
+        server.client("switch " + printer + " off");
+        print("page.ps", {"CM"}, "--to '" + from + "' --copies " + std::to_string(copies));
+        ASSERT_TRUE(waitUntil([&] { return allHaveLeft(before_printing); }));
+        server.client("switch " + printer + " on");
+        ASSERT_TRUE(
+            waitUntil([&] { return fs::exists(server.root / "prints") && !fs::is_empty(server.root / "prints"); }));
+        server.client("switch " + printer + " off");
+        // What the printer is just getting stays until that has ended.
+        ASSERT_TRUE(waitUntil([&] {
+            return server.client("move --from " + printer + " '" + to + "'").find("No jobs wait") != std::string::npos;
+        }));
+        EXPECT_EQ(server.end(SIGKILL), 128 + SIGKILL);
+        server.start();
+        ASSERT_TRUE(waitUntil([&] { return allHaveLeft(unfinished); })) << server.client("jobs");
+
+        std::ptrdiff_t printed = 0;
+        for (const auto& entry : fs::directory_iterator(server.root / "prints")) {
+            const std::string print = contentOf(entry);
+            const int samples = print.starts_with("front") ? 2 : 8;  // of full ink in a page, as that driver writes it
+            printed += std::ranges::count(print, '\xFF') / samples;
+            fs::remove(entry);
+        }
+        EXPECT_EQ(printed, copies);
+        server.client("switch " + printer + " on");
     }
 }
 

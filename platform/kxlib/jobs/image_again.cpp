@@ -24,22 +24,24 @@ bool hasWholePages(const KXJOB& job)
                                [&](const RIPJOBPAGE& page) { return std::ranges::all_of(page.files, isWhole); });
 }
 
+void forgetPages(KXJOB& job)
+{
+    job.size = receivedFile(job).size;
+    job.output_pages.clear();
+    job.imaged_preview.clear();
+    job.rendered_preview.clear();
+    job.pagesetup.reset();
+    job.media.reset();
+    job.printer_id = 0;
+    job.driver_file_name.clear();
+    job.done_time = 0;
+    job.waits_for.clear();
+}
+
 int KXJobGiveWay(unsigned id)
 {
     const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(id);
     if (!job || !canBeImagedAgain(*job)) return -1;
-    const auto forgetPages = [](KXJOB& page) {
-        page.size = receivedFile(page).size;
-        page.output_pages.clear();
-        page.imaged_preview.clear();
-        page.rendered_preview.clear();
-        page.pagesetup.reset();
-        page.media.reset();
-        page.printer_id = 0;
-        page.driver_file_name.clear();
-        page.done_time = 0;
-        page.waits_for.clear();
-    };
     if (KXJobsChange({{.id = id, .to = QUEUE_IMAGE, .edit = forgetPages, .seen = job}}) != 0) return -1;
     deleteFiles(deletableFiles(*job, false));
     return 0;

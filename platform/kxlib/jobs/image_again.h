@@ -1,7 +1,7 @@
 #pragma once
 // On a full disk pages that were imaged give way to one that finds no room beside them. Their files go, and they are
-// imaged again when it has left. So are pages whose files a power cut has taken: nobody waits for the disk when they
-// are made.
+// imaged again when it has left. So are pages whose files a power cut has taken, since nobody waits for the disk when
+// they are made, and those that move to a printer for which they are drawn in other colours.
 
 #include "kxlib/items/job.h"
 
@@ -15,5 +15,8 @@ inline bool isForOnePage(const KXJOB& job)
 bool canBeImagedAgain(const KXJOB& job);  // its document is still there; charts and parts of pages have none
 
 bool hasWholePages(const KXJOB& job);  // its files are as long as they were made
+
+// What was made of its document, for a job that goes to the image queue. The files are left to the caller.
+void forgetPages(KXJOB& job);
 
 int KXJobGiveWay(unsigned id);  // -1: somebody works on the page by now

@@ -16,6 +16,7 @@
 #include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/output/chart_print.h"
+#include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/render_again.h"
@@ -193,18 +194,22 @@ REPLY submitTestPrint(REQUEST& request)
 // those that stay: the printer has the sheet, or somebody tidies up the queue of all pages that were joined.
 std::set<unsigned> takeOffSheets(const std::function<bool(const KXJOB& job)>& isMeant, KXCANCELSCOPE scope)
 {
-    std::set<unsigned> staying;
+    std::vector<std::shared_ptr<const KXJOB>> sheets;
+    std::set<unsigned> cancelled, staying;
     for (const auto& sheet : KXJobGetGenericQueue(QUEUE_PRINT)) {
         if (isMeant(*sheet)) continue;  // it ends as a whole
         std::vector<unsigned> pages;
         bool tidies = false;
-        for (const auto& page : jobsOnSheet(*sheet)) {
+        for (const auto& [id, copies] : copiesOnSheet(*sheet)) {
+            const auto page = KXJobFindByJobIDReadonly(id);
             if (!page || !isMeant(*page)) continue;
-            pages.push_back(page->id);
+            pages.push_back(id);
             tidies = tidies || (scope == CANCEL_REST && page->queue != QUEUE_NEST);
         }
-        if (!pages.empty() && (tidies || !takeSheetApart(sheet, pages))) staying.insert(pages.begin(), pages.end());
+        if (!pages.empty() && !tidies) sheets.push_back(sheet);
+        (tidies ? staying : cancelled).insert(pages.begin(), pages.end());
     }
+    staying.merge(takeSheetsApart(sheets, cancelled));
     return staying;
 }
 
@@ -248,9 +253,15 @@ REPLY setJobStatus(REQUEST& request)
         const auto job = KXJobFindByJobIDReadonly(id);
         if (job && !mayDoWithJob(request.login, *job, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
     }
+    std::vector<unsigned> for_former_driver;
     for (const unsigned id : asked->ids) {
         const auto failed = status->value == JOBSTATUS_WAITING ? KXJobFindByJobIDReadonly(id) : nullptr;
-        if (failed && failed->status == JOBSTATUS_FAILED && isForFormerDriver(*failed) && renderAgain(id)) continue;
+        if (failed && failed->status == JOBSTATUS_FAILED && isForFormerDriver(*failed)) for_former_driver.push_back(id);
+    }
+    std::set<unsigned> rendered_anew(for_former_driver.begin(), for_former_driver.end());
+    for (const unsigned id : renderAgain(for_former_driver)) rendered_anew.erase(id);
+    for (const unsigned id : asked->ids) {
+        if (rendered_anew.contains(id)) continue;
         KXJobUpdate(id, [&](KXJOB& job) {
             // A set-up that was mended meanwhile counts, unless the page is rendered already.
             if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER)) {
@@ -274,11 +285,13 @@ REPLY moveJobs(REQUEST& request)
     if (!asked || !request.info || request.info->storage_class != TYPE_PAGESETUP) return refused(KXLP_ERR_BAD_PACKET);
     if (!mayDoWithItem(request.login, *request.info, PERMISSION_READ)) return refused(KXLP_ERR_PERMISSION);
     JOBIDLIST left;
+    std::vector<unsigned> permitted;
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        if (!job || !mayDoWithJob(request.login, *job, PERMISSION_WRITE) || !renderAgain(id, request.info->key))
-            left.ids.push_back(id);
+        (job && mayDoWithJob(request.login, *job, PERMISSION_WRITE) ? permitted : left.ids).push_back(id);
     }
+    const std::vector<unsigned> staying = renderAgain(permitted, request.info->key);
+    left.ids.insert(left.ids.end(), staying.begin(), staying.end());
     KXSyncJobs();  // after a power cut they don't go to the former printer
     CmdBroadcastJobsChanged(asked->ids);
     return data<TYPE_JOBIDLIST>(std::move(left));

@@ -3,6 +3,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/system/start.h"
+#include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/output/draxel.h"
 #include "programs/ovserver/output/sheets.h"
 #include "shared/render/job/job_pagesetup.h"
@@ -192,6 +193,9 @@ std::unique_ptr<JOINEDJOB> nextDraxelSheet(int printer_id, const HASROOM& hasRoo
 
     auto sheet = std::make_unique<DraxelSheet>();
     for (const auto& job : waitingFrames())  // anew: the last ones may have come meanwhile
-        if (job->origin_id == (*first)->origin_id) sheet->sources.push_back(job);
+        if (job->origin_id == (*first)->origin_id) {
+            sheet->sources.push_back(job);
+            sheet->copies.push_back(copiesToDo(*job));
+        }
     return sheet->sources.empty() ? nullptr : std::move(sheet);
 }

@@ -7,6 +7,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/store/store.h"
+#include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/output/driver_page.h"
 #include "programs/ovserver/output/sheets.h"
 #include "shared/render/hosts/printer_driver.h"
@@ -23,12 +24,15 @@ using SOURCE = std::shared_ptr<const KXJOB>;
 
 const RIPJOBPAGE& pageOf(const KXJOB& job) { return *KXFindRipJobPageOfType(job.output_pages, PAGE_DUPLEX); }
 
-// The pages of one document: front, back, front and so on.
+// The pages of one document: front, back, front and so on. A page that was printed in part elsewhere has fewer copies
+// left than the others, whose further ones make a job of their own.
 class Document final : public JOINEDJOB {
 public:
     Document(std::vector<SOURCE> pages, bool is_part) : is_part_(is_part)
     {
         sources = std::move(pages);
+        const auto left = [](const SOURCE& job) { return std::max(1u, copiesToDo(*job)); };
+        copies.assign(sources.size(), std::ranges::min(sources | std::views::transform(left)));
         const auto number = [](const SOURCE& job) { return pageOf(*job).page_number; };
         std::ranges::sort(sources, {}, number);
         // A page keeps its side when one before it is missing. Pages whose numbers say nothing follow each other as
@@ -91,7 +95,7 @@ public:
         driver_->cleanup();
         if (OutputDriverUpdateKXJOB(*driver_->object, job)) return -1;
         job.size = job.output_pages.back().size;
-        job.copies = sources[0]->copies;
+        job.copies = copies[0];
         for (const SOURCE& source : sources) addPage(job, *source, 1);
         return 0;
     }

@@ -6,6 +6,7 @@
 #include "kxlib/raster/resample.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/job_names.h"
+#include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/output/driver_page.h"
 #include "programs/ovserver/output/sheets.h"
 #include "shared/render/previews/preview.h"
@@ -58,17 +59,16 @@ public:
     bool add(const std::shared_ptr<const KXJOB>& job)
     {
         const RIPJOBPAGE& page = pageOf(*job);
-        const unsigned copies = std::max(1u, job->copies), left = copies - std::min(copies - 1, job->copies_printed);
+        const unsigned left = std::max(1u, copiesToDo(*job));
         const unsigned fitting = std::min(left, ((fixed_ ? height_ : most) - used_) / std::max(1u, page.height));
         if (!fitting) return false;
         sources.push_back(job);
-        copies_.push_back(fitting);
+        copies.push_back(fitting);
         used_ += fitting * page.height;
-        copies_left_out = left - fitting;
-        if (fixed_) return !copies_left_out && used_ < height_;
+        if (fixed_) return fitting == left && used_ < height_;
         width_ = std::max(width_, page.width);
         height_ = used_;
-        return !copies_left_out;
+        return fitting == left;
     }
 
     int make(KXJOB& job, ABORTFLAG& abort) override
@@ -103,7 +103,7 @@ public:
         if (writePages(static_cast<ORDEREDSTAGE&>(*printer), lines.output, abort) || printer->PostPage()) return -1;
         job.size = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->size;
         job.flags |= JOB_NEST;
-        for (std::size_t i = 0; i < sources.size(); ++i) addPage(job, *sources[i], copies_[i]);
+        for (std::size_t i = 0; i < sources.size(); ++i) addPage(job, *sources[i], copies[i]);
         return 0;
     }
 
@@ -123,7 +123,7 @@ private:
             return 0;
         };
         for (std::size_t i = 0; i < sources.size(); ++i)
-            for (unsigned copy = 0; copy < copies_[i]; ++copy) {
+            for (unsigned copy = 0; copy < copies[i]; ++copy) {
                 const auto page = DRIVERPAGE::open(*sources[i], PAGE_NEST);
                 if (!page) return -1;
                 if (page->format.channels != format.channels || page->format.bits != format.bits) {
@@ -148,7 +148,7 @@ private:
         const double scale = double(size.height) / height_;
         unsigned drawn = 0, y = 0;
         for (std::size_t i = 0; i < sources.size(); ++i)
-            for (unsigned copy = 0; copy < copies_[i]; ++copy) {
+            for (unsigned copy = 0; copy < copies[i]; ++copy) {
                 const RIPJOBPAGE& page = pageOf(*sources[i]);
                 const unsigned top = static_cast<unsigned>(y * scale),
                                width = static_cast<unsigned>(std::lround(double(page.width) * size.width / width_));
@@ -198,7 +198,6 @@ private:
 
     bool fixed_ = false;
     unsigned width_ = 0, height_ = 0, used_ = 0;  // pixels
-    std::vector<unsigned> copies_;                // of each source on this sheet
 };
 
 }  // namespace

@@ -259,7 +259,7 @@ TEST_F(PrinterChanges, aJobGoesToAnotherPrinter)
     for (const STEP step : {BEFORE_RENDERING, NESTING, ON_A_SHEET, DUPLEXING, BEFORE_PRINTING}) {
         const unsigned id = bringTo(step);
         ASSERT_EQ(KXDeleteDBFile(printer_id), 0);
-        EXPECT_TRUE(renderAgain(id, b.key)) << steps[step];
+        EXPECT_TRUE(renderAgain({id}, b.key).empty()) << steps[step];
         letGo(step);
         EXPECT_EQ(printed(), "model_b: B 200 dpi, 120 x 80\n") << steps[step] << '\n' << unfinished();
         ASSERT_EQ(backupfs_restoreDBItemAll(a.printer_key, TYPE_PRINTER), 0);
@@ -277,7 +277,7 @@ TEST_F(PrinterChanges, aMovedJobForgetsTheWarningsOfItsFormerPrinter)
             job.log.push_back(step.log.at(0));
         }
     });
-    EXPECT_TRUE(renderAgain(id, b.key));
+    EXPECT_TRUE(renderAgain({id}, b.key).empty());
     const auto job = KXJobFindByJobIDReadonly(id);
     ASSERT_EQ(job->log.size(), 1u);
     EXPECT_EQ(job->log[0].text, "A font is missing");
@@ -296,7 +296,7 @@ TEST_F(PrinterChanges, aPrinterWithAnotherDriverRefusesWhatItWouldMisread)
             const std::string why = unfinished();
             EXPECT_NE(why.find("rendered for the driver model_a.so"), std::string::npos) << steps[step] << '\n' << why;
             EXPECT_NE(why.find("has model_b.so now"), std::string::npos) << why;
-            EXPECT_TRUE(isForFormerDriver(*KXJobFindByJobIDReadonly(id)) && renderAgain(id)) << steps[step];
+            EXPECT_TRUE(isForFormerDriver(*KXJobFindByJobIDReadonly(id)) && renderAgain({id}).empty()) << steps[step];
             if (step == NESTING || step == ON_A_SHEET) {
                 EXPECT_TRUE(until([] { return !KXJobGetGenericQueue(QUEUE_NEST).empty(); }));
                 KXOutputForceNestingJob(printer_id, OUTPUT_WHAT_WAITS);

@@ -1,49 +1,107 @@
 #include "programs/ovserver/output/render_again.h"
 
+#include "filters/common/job_file.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/log/step.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/job_names.h"
+#include "programs/ovserver/output/copies.h"
+#include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
 
 #include <algorithm>
+#include <functional>
+#include <map>
+#include <optional>
+#include <utility>
 
 namespace {
 
-// The copies of a page that stand on the sheet are still to be printed.
-void takeOffSheet(KXJOB& source, const KXJOB& sheet)
+using JOB = std::shared_ptr<const KXJOB>;
+
+bool isImaged(const KXJOB& job) { return job.queue != QUEUE_AUTODETECT && job.queue != QUEUE_IMAGE; }
+
+// Jobs that share pages, and so change together.
+struct GROUP {
+    std::vector<JOB> jobs;
+    std::map<unsigned, unsigned> pages;  // with the copies of each that the sheets among the jobs still have to print
+};
+
+GROUP groupOf(const JOB& job)
 {
-    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(source.output_pages, PAGE_NEST);
-    const auto part = std::ranges::find_if(sheet.output_pages, [&](const RIPJOBPAGE& each) {
-        return each.type == PAGE_NEST && each.page_number == source.id;
-    });
-    if (!page || page->height == 0 || part == sheet.output_pages.end()) return;
-    const unsigned placed = source.queue == QUEUE_NESTED ? std::max(1u, source.copies) : source.copies_printed;
-    source.copies_printed = placed - std::min(placed, part->height / page->height);
+    const bool is_page = !isImaged(*job) || imagedPageOf(*job);
+    return {{job}, is_page ? std::map<unsigned, unsigned>{{job->id, 0}} : copiesOnSheet(*job)};
 }
 
-// The pages of a sheet take its place: they move to that queue, changed. False, and nothing has changed: somebody works
-// on one of them, or not all are there any more.
-bool replaceByPages(const std::shared_ptr<const KXJOB>& sheet, KXQUEUE queue, const KXJOBEDIT& change)
+void add(const JOB& job, std::vector<GROUP>& groups)
 {
-    const auto takeOff = [&](KXJOB& page) {
-        takeOffSheet(page, *sheet);
-        change(page);
+    GROUP group = groupOf(job);
+    const auto sharesPages = [own = group.pages](const GROUP& other) {
+        return std::ranges::any_of(own, [&](const auto& page) { return other.pages.contains(page.first); });
     };
-    std::vector<KXJOBCHANGE> changes;
-    for (const auto& page : jobsOnSheet(*sheet)) {
-        if (!page || !imagedPageOf(*page)) return false;
-        changes.push_back({.id = page->id, .to = queue, .edit = takeOff, .seen = page});
+    for (const GROUP& other : groups) {
+        if (!sharesPages(other)) continue;
+        group.jobs.insert(group.jobs.end(), other.jobs.begin(), other.jobs.end());
+        for (const auto& [page, copies] : other.pages) group.pages[page] += copies;
     }
-    if (changes.empty()) return false;
-    changes.push_back({.id = sheet->id, .to = out_of_the_queues, .seen = sheet});
-    if (KXJobsChange(changes) != 0) return false;
-    deleteFiles(deletableFiles(*sheet, false));
+    std::erase_if(groups, sharesPages);
+    groups.push_back(std::move(group));
+}
+
+// Where a page goes, and how it changes.
+using NEXTSTEP = std::function<KXJOBCHANGE(const KXJOB& page)>;
+
+// False, and nothing has changed: somebody works on one of the jobs or pages, or not all are there any more.
+bool goOn(const GROUP& group, const NEXTSTEP& next)
+{
+    std::vector<KXJOBCHANGE> changes;
+    std::vector<std::string> files;  // that nobody needs afterwards
+    const auto drop = [&](const KXJOB& job) {
+        const std::vector<std::string> its = deletableFiles(job, false);
+        files.insert(files.end(), its.begin(), its.end());
+    };
+    const auto isAsked = [&](unsigned id) {
+        return std::ranges::any_of(group.jobs, [=](const JOB& job) { return job->id == id; });
+    };
+    for (const auto& [id, copies] : group.pages) {
+        const JOB page = KXJobFindByJobIDReadonly(id);
+        if (!page || (isImaged(*page) && !imagedPageOf(*page))) return false;
+        const bool is_held = page->status == JOBSTATUS_HELD && !isAsked(id);
+        KXJOBCHANGE change = next(*page);
+        change.id = id;
+        change.seen = page;
+        change.edit = [=, copies = copies, edit = std::move(change.edit)](KXJOB& job) {
+            if (copies) setCopiesToDo(job, copiesToDo(job) + copies);
+            edit(job);
+            if (is_held) job.status = JOBSTATUS_HELD;  // somebody holds its other copies
+        };
+        if (change.to == QUEUE_IMAGE) drop(*page);
+        changes.push_back(std::move(change));
+    }
+    for (const JOB& job : group.jobs) {
+        if (group.pages.contains(job->id)) continue;
+        changes.push_back({.id = job->id, .to = out_of_the_queues, .seen = job});
+        drop(*job);
+    }
+    if (group.pages.empty() || KXJobsChange(changes) != 0) return false;
+    deleteFiles(files);
     return true;
+}
+
+// Gives the jobs that stay.
+std::vector<JOB> goOn(const std::vector<JOB>& jobs, const NEXTSTEP& next)
+{
+    std::vector<GROUP> groups;
+    for (const JOB& job : jobs) add(job, groups);
+    std::vector<JOB> staying;
+    for (const GROUP& group : groups)
+        if (!goOn(group, next)) staying.insert(staying.end(), group.jobs.begin(), group.jobs.end());
+    return staying;
 }
 
 // Takes from a job what came of its page set-up so far. With another one, that one's media, ticket and way of joining
@@ -72,6 +130,34 @@ KXJOBEDIT forgetRendering(KXKEY_ELEMENT pagesetup)
     };
 }
 
+// Whether pages are drawn in light for the job's set-ups, or else in inks. Empty: these can't be read.
+std::optional<bool> isForLight(const KXJOB& job)
+{
+    std::optional<PAGESETUP> pagesetup = job.pagesetup ? std::optional(*job.pagesetup) : storedPagesetupOf(job);
+    if (!pagesetup || loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job) ||
+        loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job))
+        return {};
+    return isDrawnInLight(*pagesetup);
+}
+
+bool isDrawnAlike(const KXJOB& page, const KXJOB& changed)
+{
+    const std::optional<bool> before = isForLight(page), now = isForLight(changed);
+    return !before || !now || *before == *now;
+}
+
+std::vector<LOGMESSAGE> warnOfColours(const KXJOB& page)
+{
+    const KXSTEPLOG log(page.id);
+    KXLOG(LOG_LEVEL_WARNING,
+          "Job %s can't keep its pure colours and black text: its new printer needs another drawing, and the document "
+          "is gone",
+          page.name.c_str());
+    std::vector<LOGMESSAGE> messages = log.messages();
+    for (LOGMESSAGE& message : messages) message.queue = QUEUE_RENDER;  // the next move forgets it
+    return messages;
+}
+
 }  // namespace
 
 bool isForFormerDriver(const KXJOB& job)
@@ -90,39 +176,64 @@ bool refuseFormerDriver(const KXJOB& job)
     return true;
 }
 
-bool renderAgain(unsigned job_id, KXKEY_ELEMENT pagesetup)
+std::vector<unsigned> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup)
 {
-    constexpr KXQUEUE before_imaging[] = {QUEUE_AUTODETECT, QUEUE_IMAGE},
-                      after_imaging[] = {QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT};
-    const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(job_id);
-    if (!job) return false;
+    constexpr KXQUEUE unfinished[] = {QUEUE_AUTODETECT, QUEUE_IMAGE,  QUEUE_RENDER,
+                                      QUEUE_NEST,       QUEUE_DUPLEX, QUEUE_PRINT};
+    std::vector<JOB> jobs;
+    std::vector<unsigned> staying;
+    for (const unsigned id : job_ids) {
+        const JOB job = KXJobFindByJobIDReadonly(id);
+        const bool may_go = job && std::ranges::count(unfinished, job->queue) != 0 && job->status != JOBSTATUS_ACTIVE;
+        const bool of_template = job && isImaged(*job) && job->draxel_frame && pagesetup.isSet();
+        if (!may_go || of_template) staying.push_back(id);
+        else if (copiesToDo(*job) > 0) jobs.push_back(job);
+        else if (KXJobsChange({{.id = id, .to = along_its_route, .seen = job}}) != 0) staying.push_back(id);
+    }
     const KXJOBEDIT forget = forgetRendering(pagesetup);
-    if (std::ranges::count(before_imaging, job->queue))
-        return KXJobsChange({{.id = job_id, .edit = forget, .seen = job}}) == 0;
-    const bool of_template = job->draxel_frame && pagesetup.isSet();
-    if (!std::ranges::count(after_imaging, job->queue) || of_template) return false;
-
-    if (!imagedPageOf(*job)) return replaceByPages(job, QUEUE_RENDER, forget);
-    return KXJobsChange({{.id = job_id, .to = QUEUE_RENDER, .edit = forget, .seen = job}}) == 0;
+    const auto next = [&](const KXJOB& page) -> KXJOBCHANGE {
+        if (!isImaged(page)) return {.edit = forget};
+        KXJOB changed = page;
+        forget(changed);
+        if (isDrawnAlike(page, changed)) return {.to = QUEUE_RENDER, .edit = forget};
+        if (canBeImagedAgain(page))
+            return {.to = QUEUE_IMAGE, .edit = [forget](KXJOB& job) {
+                        forget(job);
+                        forgetPages(job);
+                    }};
+        return {.to = QUEUE_RENDER, .edit = [forget, warnings = warnOfColours(page)](KXJOB& job) {
+                    forget(job);
+                    job.log.insert(job.log.end(), warnings.begin(), warnings.end());
+                }};
+    };
+    for (const JOB& job : goOn(jobs, next)) staying.push_back(job->id);
+    return staying;
 }
 
-std::vector<std::shared_ptr<const KXJOB>> jobsOnSheet(const KXJOB& sheet)
+std::set<unsigned> takeSheetsApart(const std::vector<JOB>& sheets, const std::set<unsigned>& to_hold)
 {
-    std::vector<std::shared_ptr<const KXJOB>> jobs;
-    for (const RIPJOBPAGE& part : sheet.output_pages)
-        if (part.type == PAGE_NEST || part.type == PAGE_DUPLEX)
-            jobs.push_back(KXJobFindByJobIDReadonly(part.page_number));
-    return jobs;
-}
-
-bool takeSheetApart(const std::shared_ptr<const KXJOB>& sheet, const std::vector<unsigned>& held)
-{
-    const bool nested = KXFindRipJobPageOfType(sheet->output_pages, PAGE_NEST) != nullptr;
-    return replaceByPages(sheet, nested ? QUEUE_NEST : QUEUE_DUPLEX, [&](KXJOB& page) {
-        page.status =
-            sheet->status == JOBSTATUS_HELD || std::ranges::count(held, page.id) ? JOBSTATUS_HELD : JOBSTATUS_WAITING;
-        page.percent = 0;
-    });
+    std::set<unsigned> held = to_hold;
+    for (const JOB& sheet : sheets)
+        if (sheet->status == JOBSTATUS_HELD)
+            for (const auto& [page, copies] : copiesOnSheet(*sheet)) held.insert(page);
+    const auto next = [&](const KXJOB& page) {
+        constexpr std::pair<RIPJOBPAGETYPE, KXQUEUE> queues[] = {
+            {PAGE_NEST, QUEUE_NEST}, {PAGE_DUPLEX, QUEUE_DUPLEX}, {PAGE_PRINT, QUEUE_PRINT}};
+        KXJOBCHANGE change{.edit = [is_held = held.contains(page.id)](KXJOB& job) {
+            job.status = is_held ? JOBSTATUS_HELD : JOBSTATUS_WAITING;
+            job.percent = 0;
+        }};
+        // One that was moved meanwhile is still to be rendered, or was rendered for another printer.
+        const bool is_rendered = isImaged(page) && page.queue != QUEUE_RENDER;
+        for (const auto& [type, queue] : queues)
+            if (is_rendered && KXFindRipJobPageOfType(page.output_pages, type)) change.to = queue;
+        return change;
+    };
+    std::set<unsigned> staying;
+    for (const JOB& sheet : goOn(sheets, next))
+        for (const auto& [page, copies] : copiesOnSheet(*sheet))
+            if (to_hold.contains(page)) staying.insert(page);
+    return staying;
 }
 
 void makeLostPagesAgain()
@@ -134,6 +245,6 @@ void makeLostPagesAgain()
             KXLOG(LOG_LEVEL_WARNING,
                   "Files of job %s didn't reach the disk before the power failed. They are made again",
                   job->name.c_str());
-            if (KXJobGiveWay(job->id) != 0) renderAgain(job->id);
+            if (KXJobGiveWay(job->id) != 0) renderAgain({job->id});
         }
 }

@@ -5,6 +5,7 @@
 #include "kxlib/items/job.h"
 
 #include <memory>
+#include <set>
 #include <vector>
 
 // The printer has got another driver since the job was rendered, and would misread its print data.
@@ -12,14 +13,17 @@ bool isForFormerDriver(const KXJOB& job);
 bool refuseFormerDriver(const KXJOB& job);  // the same; logged with both names
 
 // Renders what has been rendered once more: with another page set-up, or for the printer that the job's own has now.
-// What isn't imaged yet just gets the page set-up. The pages of a sheet take its place in the queues. False, and
-// nothing has changed: somebody works on the job, it has ended, or not all of its pages are there any more.
-bool renderAgain(unsigned job_id, KXKEY_ELEMENT pagesetup = {});
+// What isn't imaged yet just gets the page set-up. What was drawn in light is imaged anew for inks, and the other way
+// round. The pages of sheets take their place in the queues, with the copies that the sheets still had to print. Jobs
+// that share pages go all at once or stay.
+//
+// Gives those that stay as they are: somebody works on them or their pages, they have ended, or not all of their pages
+// are there any more.
+std::vector<unsigned> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup = {});
 
-// The jobs whose pages are printed together as this one; null for those that are gone. Of other jobs there are none.
-std::vector<std::shared_ptr<const KXJOB>> jobsOnSheet(const KXJOB& sheet);
-// The sheet goes, and its pages wait to be joined anew, but for those that are to be held. False, and nothing has
-// changed: the sheet is being printed, or not all of its pages are there any more.
-bool takeSheetApart(const std::shared_ptr<const KXJOB>& sheet, const std::vector<unsigned>& held);
+// The sheets go, and their pages wait to be joined anew, but for those that are to be held. Gives those of the latter
+// that stay: a sheet is being printed, or not all of its pages are there any more.
+std::set<unsigned> takeSheetsApart(const std::vector<std::shared_ptr<const KXJOB>>& sheets,
+                                   const std::set<unsigned>& to_hold);
 // At a start: a power cut has taken files of pages whose jobs were stored. They are made again.
 void makeLostPagesAgain();

@@ -10,6 +10,7 @@
 #include "kxlib/store/store.h"
 #include "kxlib/threads/guarded.h"
 #include "kxlib/threads/pool.h"
+#include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/render_again.h"
@@ -85,16 +86,19 @@ KXJOB joinedJob(const JOINEDJOB& joined)
 int queueJoined(const JOINEDJOB& joined, KXJOB job)
 {
     std::vector<KXJOBCHANGE> changes;
-    for (const auto& source : joined.sources) {
-        changes.push_back({.id = source->id, .to = along_its_route});
-        KXJobSetPercentage(source->id, 100);
+    for (std::size_t i = 0; i < joined.sources.size(); ++i) {
+        const KXJOB& source = *joined.sources[i];
+        if (const unsigned all = copiesToDo(source); joined.copies[i] < all) {
+            changes.push_back({.id = source.id, .edit = [left = all - joined.copies[i]](KXJOB& rest) {
+                                   rest.status = JOBSTATUS_WAITING;
+                                   rest.percent = 0;
+                                   setCopiesToDo(rest, left);
+                               }});
+        } else {
+            changes.push_back({.id = source.id, .to = along_its_route});
+            KXJobSetPercentage(source.id, 100);
+        }
     }
-    if (joined.copies_left_out)
-        changes.back() = {.id = joined.sources.back()->id, .edit = [&](KXJOB& rest) {
-                              rest.status = JOBSTATUS_WAITING;
-                              rest.percent = 0;
-                              rest.copies_printed = std::max(1u, rest.copies) - joined.copies_left_out;
-                          }};
     return KXJobsChange(changes, {std::move(job)});
 }
 
@@ -141,8 +145,11 @@ bool join(JOINEDJOB& joined)
 {
     ABORTFLAG abort = 0;  // also when only one of them is cancelled: the others make a sheet without it
     std::vector<unsigned> taken;
-    for (const auto& source : joined.sources)
-        if (KXJobTake(*source, abort)) taken.push_back(source->id);
+    for (auto& source : joined.sources)
+        if (const auto job = KXJobTake(*source, abort)) {
+            taken.push_back(job->id);
+            source = job;  // which may have got copies back from a sheet meanwhile
+        }
     const bool took_all = taken.size() == joined.sources.size();
     const RESULT result = took_all ? makeJoinedJob(joined, abort) : ABORTED;
     if (result != DONE) letWait(taken, result == WAITS_FOR_ROOM ? room_on_the_disk : "");
@@ -208,8 +215,7 @@ void JOINEDJOB::addPage(KXJOB& job, const KXJOB& source, unsigned times)
 {
     for (const RIPJOBPAGETYPE type : {PAGE_NEST, PAGE_DUPLEX})
         if (const RIPJOBPAGE* const page = KXFindRipJobPageOfType(source.output_pages, type))
-            job.output_pages.push_back(
-                {.width = page->width, .height = page->height * times, .type = type, .page_number = source.id});
+            job.output_pages.push_back(pageOnSheet(source, *page, times));
     const RIPJOBPAGE* const used = KXFindRipJobPageOfType(source.output_pages, PAGE_RENDERED_INK);
     if (!used) return;
     if (!KXFindRipJobPageOfType(job.output_pages, PAGE_RENDERED_INK)) {

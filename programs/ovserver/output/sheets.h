@@ -29,11 +29,11 @@ public:
     virtual std::unique_ptr<JOINEDJOB> firstHalf() const { return nullptr; }
 
     std::vector<std::shared_ptr<const KXJOB>> sources;
-    unsigned copies_left_out = 0;  // of the last source: it goes on waiting for the next sheet
+    std::vector<unsigned> copies;  // that it takes of each source, which goes on waiting with the others
 
 protected:
-    // The job, which has its page to print, holds that of a source so many times: it gets the ink, and an entry with
-    // the source's number as page number and the height of all its copies, by which a sheet can be taken apart again.
+    // The job, which has its page to print, holds that of a source so many times: it gets the ink, and an entry by
+    // which it can be taken apart again.
     static void addPage(KXJOB& job, const KXJOB& source, unsigned times);
     void reportProgress(unsigned done, unsigned all);  // as that of the sources; may be called for every line
 
