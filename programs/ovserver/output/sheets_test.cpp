@@ -257,3 +257,20 @@ TEST_F(Sheets, frontAndBackMeetInOneJob)
         "front 8x3 book and 3 more:aaa\nback 7x2 book and 3 more:bb\nfront 8x3 book and 3 more:ccc\nback 8x1 book and 3 more:d\nfront 8x1 Blank page:\n");
     EXPECT_EQ(names(QUEUE_DUPLEXED), "other 1; book 1; page 2 1; page 3 1; page 4 1; ");
 }
+
+TEST_F(Sheets, aPageThatWasPrintedInPartHasFewerCopiesThanItsBack)
+{
+    KXJOB next{.name = "page 3", .id = AllocateJobNo(), .status = JOBSTATUS_ACTIVE, .queue = QUEUE_IMAGE};
+    next.document = book;
+    ASSERT_EQ(KXJobAddToQueue(next), 0);
+    const unsigned front = add({"1", 1, 1, 'a', 5, 1}, "pages", QUEUE_DUPLEX, book);
+    add({"2", 1, 1, 'b', 5, 2}, "pages", QUEUE_DUPLEX, book);
+    KXJobUpdate(front, [](KXJOB& job) { job.copies_printed = 3; });
+    KXJobRemove(next.id, false);  // there was no such page
+    ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 2; }));
+    const auto jobs = KXJobGetGenericQueue(QUEUE_PRINT);
+    EXPECT_EQ(jobs[0]->copies, 2u);
+    EXPECT_EQ(printed(*jobs[0]), "front 1x1 1 and 1 more:a\nback 1x1 1 and 1 more:b\n");
+    EXPECT_EQ(jobs[1]->copies, 3u);
+    EXPECT_EQ(printed(*jobs[1]), "front 1x1 Blank page:\nback 1x1 2:b\n");
+}
