@@ -32,7 +32,7 @@ constexpr u32 state_finished = 1, state_tiled = 2;
 constexpr unsigned most_planes = 128, most_fields = 256, most_colours = 128, most_levels = 24, highest_tile = 64,
                    highest_strip = 16;
 constexpr std::size_t largest_directory = 64U << 20, longest_text = 64U << 10, largest_profile = 16U << 20,
-                      largest_row = 256U << 20,
+                      largest_row = 256U << 20, largest_new_row = 32U << 20,
                       largest_cut_row = 32U
                                         << 20;  // of a strip that is wider than the page, which is a part of another
 
@@ -274,13 +274,16 @@ const char* levelFault(const OVIMGLEVEL& level, unsigned bits, unsigned planes)
 OVIMGLEVEL emptyLevel(unsigned width, unsigned height, const OVIMGHEADER& page)
 {
     if (!page.tiled) return {width, height, widestStrip(width, page.bits), highest_strip};
-    constexpr u64 largest_usual_row = 4 << 20;  // bytes
+    constexpr u64 largest_usual_row = 4 << 20, largest_flat_row = 8 << 20;  // bytes
     const unsigned usual = widestTile(page.bits);
-    if (u64{page.width} * page.bits / 8 * OVIMG_Planes(page) * highest_tile <= largest_usual_row)
+    const u64 line = u64{page.width} * page.bits / 8 * OVIMG_Planes(page);
+    if (line * highest_tile <= largest_usual_row)
         return {width, height, widestStrip(std::min(width, usual), page.bits), highest_tile};
-    const unsigned columns = (page.width + 8 * usual - 1) / (8 * usual);
+    unsigned tile_height = highest_strip;
+    while (line * tile_height > largest_flat_row && tile_height > 2) tile_height /= 2;
+    const unsigned widest = 8 * usual * (highest_strip / tile_height), columns = (page.width + widest - 1) / widest;
     const unsigned tile_width = ((page.width + columns - 1) / columns + 63) & ~63U;
-    return {width, height, widestStrip(std::min(width, tile_width), page.bits), highest_strip};
+    return {width, height, widestStrip(std::min(width, tile_width), page.bits), tile_height};
 }
 
 const char* readLevel(IN& in, OVIMGLEVEL& level, unsigned bits, unsigned planes, u64 file_size)
@@ -345,7 +348,8 @@ std::optional<OVIMGLEVEL> ovimgLevel(unsigned width, unsigned height, const OVIM
 {
     const unsigned planes = OVIMG_Planes(page);
     OVIMGLEVEL level = emptyLevel(width, height, page);
-    const std::size_t tiles = std::size_t{level.rows()} * planes * level.columns();
+    const std::size_t in_row = std::size_t{level.columns()} * planes, tiles = level.rows() * in_row;
+    if (page.tiled && in_row * level.tileBytes(page.bits) > largest_new_row) return std::nullopt;
     if (levelFault(level, page.bits, planes) || tiles > largest_directory / 16) return std::nullopt;
     level.tiles.resize(tiles);
     return level;
