@@ -116,7 +116,7 @@ TEST(Ipp, passesTheTestsOfIpptool)
               std::string::npos);
 
     TALK browser(shop.ipp_port);
-    browser.send("GET / HTTP/1.1\r\n\r\nGET /printers/x.PPD HTTP/1.1\r\n\r\n");
+    browser.send("GET / HTTP/1.1\r\nContent-Length: 5\r\n\r\nbody GET /printers/x.PPD HTTP/1.1\r\n\r\n");
     EXPECT_RUNS("cupstestppd " + write(shop.root / "got.ppd", TALK::bodyOf(browser.answer())));
 }
 

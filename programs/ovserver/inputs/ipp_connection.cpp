@@ -53,6 +53,7 @@ bool IPPCONNECTION::readFields(IPPHEAD& head)
 std::optional<IPPHEAD> IPPCONNECTION::nextRequest()
 {
     const auto request = arrivingRequest();
+    if (!skipBody()) return std::nullopt;  // what nobody has read of the last one is no request
     for (std::string text; line(text, idle_client_time);) {
         if (text.empty()) continue;
         char method[64] = {}, path[1024] = {}, version[64] = {};
