@@ -357,6 +357,13 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
     if (!network.works()) GTEST_SKIP() << NETWORK::missing;
     const std::array attackers{&network.addHost(), &network.addHost()};
     const NETWORK::HOST& colleague = network.addHost();
+    const std::string address = "10.77.0.1", address6 = "fd77::1";
+    const auto addAddress = [](const std::string& own, const char* device) {
+        shell("PATH=$PATH:/usr/sbin:/sbin ip address add " + own + "/64 nodad dev " + device);
+    };
+    addAddress(address6, "switch");
+    for (const NETWORK::HOST* const host : {attackers[0], attackers[1], &colleague})
+        host->on([&] { addAddress("fd77::" + host->address.substr(host->address.rfind('.') + 1), "eth0"); });
     std::list<SMALLDISK> disks;
     SHOP shop(0, [&](const SHOP& made) {
         for (const char* const directory : {"spool", "raster"}) disks.emplace_back(made.root / directory, "400m");
@@ -364,7 +371,6 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
     shop.change<TYPE_PRINTER>("Printer", [](PRINTER& printer) { printer.flags |= PRINTER_ENABLED; });
     const unsigned raw_port = shop.port + 7;
     const KXKEY_ELEMENT pagesetup = shop.publish("Queue", INPUT_TCP | INPUT_DROP_FOLDER1, raw_port).key;
-    const std::string address = "10.77.0.1";
     const std::string nonsense = shop.root / "nonsense", large = shop.root / "large";
     std::ofstream(nonsense) << "nonsense";
     std::ofstream(large) << std::string(40 * megabyte, 'x');
@@ -386,10 +392,25 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
         return rpc.WriteFlush() == 0 && rpc.ReadULong(word) == 0 && word == RPC_OK && rpc.WriteFile(nonsense) == 0 &&
                rpc.ReadLong(job) == 0;
     };
+    const std::string poster = SHOP::small_page + std::string(15 * megabyte, '\n'),
+                      cut_short = "II*\0\xFF\xFF\xFF\x7F"s + std::string(60 * megabyte, 'x');  // a picture
+    const auto sendUntilRefused = [&](const std::string& server) {
+        const auto failed = [&] { return countOf(shop.log(), "failed to image"); };
+        for (std::size_t kept = failed() + 1;; ++kept) {
+            const TALK talk(raw_port, server);
+            const bool sent = talk.send(cut_short);
+            talk.finish();
+            if (!sent || !talk.endsInOrder()) return;
+            ASSERT_TRUE(waitUntil([&] { return failed() >= kept; }));
+        }
+    };
     const struct {
         const char* what;
-        std::function<void()> attack;  // on each of the two
+        std::function<void()> attack;                               // on each of the two
+        std::string server = "10.77.0.1", page = SHOP::small_page;  // how the colleague prints meanwhile
     } cases[] = {
+        {"a large damaged picture that is sent again and again", [&] { sendUntilRefused(address); }, address, poster},
+        {"damaged pictures from the colleague's own network", [&] { sendUntilRefused(address6); }, address6, poster},
         {"unfinished documents that fill the disk",
          [&] {
              const std::string part(30 * megabyte, 'x');
@@ -443,13 +464,13 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
         const auto isPrinted = [&] { return shop.ids(QUEUE_DONE).size() > printed; };
         EXPECT_TRUE(waitUntil(isPrinted, 60s)) << "the hot folder is closed by " << c.what;
         ++printed;
-        colleague.on([&] { TALK(raw_port, address).send(SHOP::small_page); });
+        colleague.on([&] { TALK(raw_port, c.server).send(c.page); });
         EXPECT_TRUE(waitUntil(isPrinted, 10s)) << c.what;
         ++printed;
         EXPECT_EQ(shop.ids(QUEUE_DONE).size(), printed) << "finished jobs stay: " << c.what;
         held.clear();
         tools.clear();
-        shop.client("cancel autodetect");
+        for (const char* const queue : {"autodetect", "image"}) shop.client("cancel "s + queue);
     }
     if (!has_sanitizer) {
         EXPECT_LT(peakMegabytes(shop), 400);

@@ -97,9 +97,12 @@ void resumeReceiving(const KXJOB& job)
     std::error_code error;
     const std::uintmax_t size = std::filesystem::file_size(file.path, error);
     if (error || size == 0) remove(job.id, true);
-    else if (job.status != JOBSTATUS_ACTIVE) return;
-    else if (size == file.size) commit({{job.id, changeOf(job, along_its_route)}});
-    else fail(job, "Receiving job " + job.name + " was interrupted");
+    if (error || size == 0 || job.status != JOBSTATUS_ACTIVE) return;
+    KXJOB received = job;
+    if (!job.sender.empty()) received.sent_size = size;
+    const auto countIt = [&](KXJOB& queued) { queued.sent_size = received.sent_size; };
+    if (size == file.size) commit({{job.id, changeOf(job, along_its_route, countIt)}});
+    else fail(received, "Receiving job " + job.name + " was interrupted");
 }
 
 // What a stop or a crash interrupted goes on where it was. True: a step was under way.

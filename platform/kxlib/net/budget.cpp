@@ -16,6 +16,8 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -24,11 +26,13 @@ namespace {
 using CLOCK = std::chrono::steady_clock;
 
 struct PASSWORDS {
+    using WRONG = std::map<std::pair<std::string, std::string>, PACE>;  // by account
     std::mutex mutex;
-    std::map<std::pair<std::string, std::string>, PACE> wrong;  // by sender and account
+    WRONG of_sender, of_network;
 };
 PASSWORDS& passwords = *new PASSWORDS;
 constexpr double wrong_passwords_at_once = 20, wrong_passwords_an_hour = 360;
+constexpr double senders_of_a_network = 5;  // that may try as many
 
 }  // namespace
 
@@ -50,51 +54,47 @@ bool PACE::take()
 bool mayTryPassword(const std::string& address, const std::string& account)
 {
     const std::lock_guard lock(passwords.mutex);
-    std::erase_if(passwords.wrong, [](const auto& one) { return one.second.full(); });
-    const auto wrong = passwords.wrong.find({KXSenderOf(address), account});
-    return wrong == passwords.wrong.end() || !wrong->second.empty();
+    const auto isEmpty = [&](PASSWORDS::WRONG& wrong, const std::string& whose) {
+        std::erase_if(wrong, [](const auto& one) { return one.second.full(); });
+        const auto found = wrong.find({whose, account});
+        return found != wrong.end() && found->second.empty();
+    };
+    return !isEmpty(passwords.of_sender, KXSenderOf(address)) && !isEmpty(passwords.of_network, KXNetworkOf(address));
 }
 
 void countWrongPassword(const std::string& address, const std::string& account)
 {
     const std::lock_guard lock(passwords.mutex);
-    passwords.wrong.try_emplace({KXSenderOf(address), account}, wrong_passwords_at_once, wrong_passwords_an_hour)
-        .first->second.take();
+    const auto count = [&](PASSWORDS::WRONG& wrong, const std::string& whose, double senders) {
+        wrong.try_emplace({whose, account}, senders * wrong_passwords_at_once, senders * wrong_passwords_an_hour)
+            .first->second.take();
+    };
+    count(passwords.of_sender, KXSenderOf(address), 1);
+    count(passwords.of_network, KXNetworkOf(address), senders_of_a_network);
 }
 
 namespace {
 
-// What counts of one sender, and of all with him.
-struct HELD {
-    std::uint64_t own_bytes = 0, all_bytes = 0;
-    std::int64_t own_failed = 0, all_failed = 0;
-    std::int64_t last_failure = 0;  // of his own
-    bool waits = false;             // one of his documents is still to be looked at
+// Failed documents: a sender's own, and those of all.
+struct FAILED {
+    std::int64_t own = 0, all = 0;
+    std::int64_t last = 0;  // time of his own last failure
 
-    void add(bool is_own, std::uint64_t bytes)
+    void add(bool is_own, const KXJOB& job)
     {
-        all_bytes += bytes;
-        if (is_own) own_bytes += bytes;
-    }
-    void addFailed(bool is_own, const KXJOB& job)
-    {
-        add(is_own, job.size);
-        ++all_failed;
+        ++all;
         if (!is_own) return;
-        ++own_failed;
-        last_failure = std::max(last_failure, job.submit_time + job.process_time);
+        ++own;
+        last = std::max(last, job.submit_time + job.process_time);
     }
 
-    // By the first rule, and with so many bytes more.
-    bool fits(std::uint64_t more, std::uint64_t share) const { return own_bytes + all_bytes + 2 * more <= share; }
-
-    // By the second rule.
-    bool mayNextMoveOn() const
+    // `waits`: one of his documents is still to be looked at.
+    bool mayNextMoveOn(bool waits) const
     {
         constexpr std::int64_t most = 400, always_free = 50, failed_a_second = 40;
-        if (own_failed < always_free) return true;
+        if (own < always_free) return true;
         if (waits) return false;
-        return own_failed < most - all_failed || std::time(nullptr) >= last_failure + all_failed / failed_a_second;
+        return own < most - all || std::time(nullptr) >= last + all / failed_a_second;
     }
 };
 
@@ -102,6 +102,29 @@ struct HELD {
 bool failedAsDocument(const KXJOB& job)
 {
     return job.queue == QUEUE_SPOOL || job.queue == QUEUE_AUTODETECT || job.queue == QUEUE_IMAGE;
+}
+
+// By the second rule.
+bool mayNextMoveOn(const std::string& sender, const std::string& network)
+{
+    constexpr std::size_t most_computers = 16;  // of a network that each count by themselves
+    std::vector<std::shared_ptr<const KXJOB>> jobs = KXJobGetFailedJobs();
+    std::erase_if(jobs, [](const auto& job) { return !failedAsDocument(*job) || job->sender.empty(); });
+    std::set<std::string> computers;
+    for (const auto& job : jobs)
+        if (KXNetworkOf(job->sender) == network) computers.insert(KXSenderOf(job->sender));
+    const auto isOwn = [&](const KXJOB& job) {
+        return computers.size() > most_computers ? KXNetworkOf(job.sender) == network
+                                                 : KXSenderOf(job.sender) == sender;
+    };
+    FAILED failed;
+    for (const auto& job : jobs) failed.add(isOwn(*job), *job);
+    const auto waits = [&](const auto& job) {
+        const bool is_arriving = job->queue == QUEUE_SPOOL && job->status == JOBSTATUS_ACTIVE;
+        return !is_arriving && job->status <= JOBSTATUS_WAITING && !job->sender.empty() && isOwn(*job);
+    };
+    return failed.mayNextMoveOn(std::ranges::any_of(KXJobGetGenericQueue(QUEUE_SPOOL), waits) ||
+                                std::ranges::any_of(KXJobGetGenericQueue(QUEUE_AUTODETECT), waits));
 }
 
 // Who waits keeps his connection and its thread meanwhile, so a crowd is refused at once.
@@ -126,54 +149,51 @@ struct SENDERS {
     std::mutex mutex;
     std::vector<const KXARRIVAL*> arriving;
 
-    // With the lock held. Documents that have moved on are counted in the queue.
-    HELD heldBy(const KXARRIVAL& arrival) const
+    // With the lock held: what there is beside this arrival.
+    KXSHARE shareBeside(const KXARRIVAL& arrival) const
     {
-        HELD held;
+        KXSHARE share;
+        const auto add = [&](const std::string& sender, const std::string& network, std::uint64_t bytes) {
+            share.all += bytes;
+            if (network == arrival.network_) share.network += bytes;
+            if (sender == arrival.sender_) share.own += bytes;
+        };
         for (const KXARRIVAL* const other : arriving)
-            if (other->kind_ == arrival.kind_) held.add(other->sender_ == arrival.sender_, other->bytes_);
-        if (arrival.kind_ == KXARRIVAL::FILE_FOR_NO_JOB) return held;
-        const auto isOwn = [&](const KXJOB& job) { return KXSenderOf(job.sender) == arrival.sender_; };
-        for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT})
+            if (other != &arrival && other->kind_ == arrival.kind_) add(other->sender_, other->network_, other->bytes_);
+        if (arrival.kind_ == KXARRIVAL::FILE_FOR_NO_JOB) return share;
+        std::unordered_set<unsigned> documents;  // whose pages are jobs of their own
+        for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX,
+                                    QUEUE_PRINT, QUEUE_ASSET})
             for (const auto& job : KXJobGetGenericQueue(queue)) {
-                const bool is_arriving = queue == QUEUE_SPOOL && job->status == JOBSTATUS_ACTIVE;
-                if (is_arriving || job->status > JOBSTATUS_WAITING || job->sender.empty()) continue;
-                held.add(isOwn(*job), job->size);
-                held.waits = held.waits || isOwn(*job);
+                const bool is_counted = job->sent_size > 0 && job->status != JOBSTATUS_AVAILABLE;
+                if (is_counted && documents.insert(job->document).second)
+                    add(KXSenderOf(job->sender), KXNetworkOf(job->sender), job->sent_size);
             }
-        for (const auto& job : KXJobGetFailedJobs())
-            if (failedAsDocument(*job) && !job->sender.empty()) held.addFailed(isOwn(*job), *job);
-        return held;
+        return share;
     }
 
-    // Why the next bytes can't be taken now; empty: they are counted.
-    const char* count(KXARRIVAL& arrival, std::uint64_t bytes, std::uint64_t still_to_come)
+    // Why an arrival can't grow to that size now; empty: so many of its bytes are counted.
+    const char* count(KXARRIVAL& arrival, std::uint64_t size, std::uint64_t counted)
     {
         const bool is_document = arrival.kind_ == KXARRIVAL::DOCUMENT;
         const SERVERVARIABLES& server = *KXGetVariables();
         const auto disk =
             static_cast<std::uint64_t>(GetTotalDiskSpace(is_document ? server.spool_dir : server.print_dir));
         const std::lock_guard lock(mutex);
-        if (!heldBy(arrival).fits(std::max(bytes, still_to_come), disk / (is_document ? 2 : 8)))
-            return is_document
-                       ? "Together with failed ones from there it would take too much. Delete or release those first"
-                       : "Its sender has too many files here that belong to no job";
+        if (!shareBeside(arrival).mayGrowBy(size + size / 3, disk / (is_document ? 2 : 8)))
+            return is_document ? "Together with what is still to be printed or has failed from there it would take too "
+                                 "much. Print or delete some of it first"
+                               : "Its sender has too many files here that belong to no job";
         if (!arrival.is_counted_) arriving.push_back(&arrival);
         arrival.is_counted_ = true;
-        arrival.bytes_ += bytes;
+        arrival.bytes_ = counted;
         return "";
-    }
-
-    bool mayNextMoveOn(const KXARRIVAL& arrival)
-    {
-        const std::lock_guard lock(mutex);
-        return heldBy(arrival).mayNextMoveOn();
     }
 };
 static SENDERS& senders = *new SENDERS;  // never destroyed, as connections may end until the process is gone
 
 KXARRIVAL::KXARRIVAL(const std::string& address, KIND kind)
-    : address_(address), sender_(KXSenderOf(address)), kind_(kind)
+    : address_(address), sender_(KXSenderOf(address)), network_(KXNetworkOf(address)), kind_(kind)
 {
 }
 
@@ -204,7 +224,7 @@ bool KXARRIVAL::take(std::uint64_t bytes, std::uint64_t still_to_come)
 {
     const std::uint64_t had = std::exchange(taken_, taken_ + bytes);
     if (!address_.empty() && (!is_counted_ || taken_ > bytes_) &&
-        !waitFor([&] { return senders.count(*this, std::max(taken_ - bytes_, had / 8), still_to_come); }))
+        !waitFor([&] { return senders.count(*this, had + std::max(bytes, still_to_come), taken_ + had / 8); }))
         return false;
     const SERVERVARIABLES& server = *KXGetVariables();
     const std::string& directory = kind_ == DOCUMENT ? server.spool_dir : server.print_dir;
@@ -221,7 +241,8 @@ bool KXARRIVAL::moveOn(unsigned job_id)
     bool moved = false;
     const bool may_move = waitFor([&] {
         const std::lock_guard turn(turns[StringHash(sender_) % turns.size()]);
-        if (!senders.mayNextMoveOn(*this)) return "Too many from there have failed. The next ones come in slowly";
+        if (!mayNextMoveOn(sender_, network_)) return "Too many from there have failed. The next ones come in slowly";
+        KXJobUpdate(job_id, [&](KXJOB& job) { job.sent_size = taken_; });
         moved = KXMoveDocumentOn(job_id);
         return "";
     });
@@ -231,10 +252,10 @@ bool KXARRIVAL::moveOn(unsigned job_id)
 
 bool KXMayTakeFromFolder(const std::string& source)
 {
-    HELD held;
+    FAILED failed;
     for (const auto& job : KXJobGetFailedJobs())
-        if (job->sender.empty() && job->source == source && failedAsDocument(*job)) held.addFailed(true, *job);
-    return held.mayNextMoveOn();
+        if (job->sender.empty() && job->source == source && failedAsDocument(*job)) failed.add(true, *job);
+    return failed.mayNextMoveOn(false);
 }
 
 bool KXMoveDocumentOn(unsigned job_id)

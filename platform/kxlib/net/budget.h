@@ -4,6 +4,7 @@
 // of himself. Whoever would exceed a budget waits shortly and is then refused; the work of others goes on. Any thread
 // may call.
 
+#include <algorithm>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -24,6 +25,19 @@ private:
     CLOCK::time_point counted_ = CLOCK::now();
 };
 
+// What somebody has of a thing that all share, what all of his network have (KXNetworkOf), and what everybody has.
+struct KXSHARE {
+    std::uint64_t own = 0, network = 0, all = 0;
+
+    // However many send, there is room for the next one: a sender gets `part` times what he leaves free, and his
+    // network twice that and once more. So with 1, half of `most` goes to one sender and three quarters to one network.
+    bool mayGrowBy(std::uint64_t more, std::uint64_t most, unsigned part = 1) const
+    {
+        const std::uint64_t free = most - std::min(most, all + more);
+        return own + more <= part * free && network + more <= (2 * part + 1) * free;
+    }
+};
+
 // ---- Passwords.
 
 // False: there were too many wrong ones for that account from that address, and none is tried for now.
@@ -32,13 +46,13 @@ void countWrongPassword(const std::string& address, const std::string& account);
 
 // ---- Documents that come in without a login.
 //
-// What counts is on its way, waits until the server knows its kind, or has failed and is kept until somebody deletes or
-// releases it.
-// 1. All of it takes half of the spool's disk at most. A sender may have as much of that as is still free, so one alone
-//    gets a quarter of the disk, and there is room for the next one however many send.
+// 1. The bytes that came count from their arrival until the document is printed or deleted, whatever has become of it
+//    since. All of them take half of the spool's disk at most, and each sender his share of that (KXSHARE). A document
+//    leaves its sender room for a third of its size, since many people may print through his address: one bad file
+//    shuts none of them out.
 // 2. Failed documents slow their sender down, but never shut him out. From the 50th on, his next one moves on when the
 //    ones before have been looked at. Once he has as many as are still free of 400, it also waits a second for each 40
-//    that there are.
+//    that there are. A network of which many computers have failed documents counts as one sender: they may be one.
 // 3. Nothing that was accepted goes for a budget.
 
 // One document or file while it arrives. It counts until this goes, and by then the queue knows it.
@@ -62,9 +76,9 @@ public:
 private:
     template <class Try> bool waitFor(Try tries) const;
     friend struct SENDERS;
-    const std::string address_, sender_;
+    const std::string address_, sender_, network_;
     const KIND kind_;
-    std::uint64_t taken_ = 0, bytes_ = 0;  // what has come, and what is counted: an eighth more
+    std::uint64_t taken_ = 0, bytes_ = 0;  // what has come, and what is counted: up to an eighth more
     bool is_counted_ = false;
 };
 

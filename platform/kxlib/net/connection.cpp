@@ -1,6 +1,7 @@
 #include "kxlib/net/connection.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/net/budget.h"
 #include "kxlib/net/machine.h"
 #include "kxlib/threads/pool.h"
 
@@ -52,21 +53,21 @@ struct PLACES {
     // With the lock held. False: there is no place.
     bool take(KXCONNECTION& connection)
     {
-        std::map<std::string_view, CROWD> by_sender;
-        std::ptrdiff_t all = 0;
+        std::map<std::string_view, std::ptrdiff_t> of_sender, of_network;
+        CROWD all;
         for (KXCONNECTION* const other : taken) {
             if (other->use_ != connection.use_) continue;
-            by_sender[other->sender_].push_back(other);
-            ++all;
+            all.push_back(other);
+            ++of_sender[other->sender_];
+            ++of_network[other->network_];
         }
-        const std::ptrdiff_t most = ceiling(connection.use_);
-        const CROWD& own = by_sender[connection.sender_];
-        if (all >= most || std::ssize(own) >= most * 7 / 8) {
-            CROWD others;  // and his own
-            for (const auto& [sender, crowd] : by_sender)
-                if (!crowd.empty() && crowd.size() >= own.size())
-                    others.insert(others.end(), crowd.begin(), crowd.end());
-            KXCONNECTION* const last = slowest(others);
+        const std::ptrdiff_t most = ceiling(connection.use_), own = of_sender[connection.sender_],
+                             network = of_network[connection.network_];
+        if (std::ssize(all) >= most || network >= most * 7 / 8) {
+            std::erase_if(all, [&](const KXCONNECTION* other) {
+                return of_sender[other->sender_] < own || of_network[other->network_] < network;
+            });
+            KXCONNECTION* const last = slowest(all);
             if (!last) return false;
             last->gave_way_ = true;
             last->end();
@@ -89,34 +90,46 @@ namespace {
 PLACES& places = *new PLACES;  // never destroyed, as all here: connections may end until the process is gone
 
 constexpr std::size_t most_memory = 200 << 20;  // bytes
-constexpr std::size_t part_of_sender = 3;       // times what is still free: one alone gets three quarters
+constexpr unsigned part_of_sender = 3;          // times what is still free: one alone gets three quarters
 constexpr std::size_t free_memory = 64 << 10;   // of each connection
 constexpr std::size_t memory_step = 256 << 10;  // in which the budget is asked for more
 
 struct MEMORY {
     std::mutex mutex;
     std::size_t taken = 0;
-    std::map<std::string, std::size_t> of_sender;
+    std::map<std::string, std::size_t> of_sender, of_network;  // who has none isn't in them
 };
 MEMORY& memory = *new MEMORY;
 
-bool takeMemory(const std::string& sender, std::size_t bytes)
+std::size_t bytesOf(const std::map<std::string, std::size_t>& taken, const std::string& whose)
+{
+    const auto found = taken.find(whose);
+    return found == taken.end() ? 0 : found->second;
+}
+
+void giveBack(std::map<std::string, std::size_t>& taken, const std::string& whose, std::size_t bytes)
+{
+    const auto found = taken.find(whose);
+    if ((found->second -= bytes) == 0) taken.erase(found);
+}
+
+bool takeMemory(const std::string& sender, const std::string& network, std::size_t bytes)
 {
     const std::lock_guard lock(memory.mutex);
-    const auto of_sender = memory.of_sender.try_emplace(sender).first;
-    const std::size_t free = most_memory - std::min(most_memory, memory.taken + bytes);
-    if (of_sender->second + bytes > part_of_sender * free) {
-        if (of_sender->second == 0) memory.of_sender.erase(of_sender);
-        return false;
-    }
+    const KXSHARE share{bytesOf(memory.of_sender, sender), bytesOf(memory.of_network, network), memory.taken};
+    if (!share.mayGrowBy(bytes, most_memory, part_of_sender)) return false;
     memory.taken += bytes;
-    of_sender->second += bytes;
+    memory.of_sender[sender] += bytes;
+    memory.of_network[network] += bytes;
     return true;
 }
 
 }  // namespace
 
-KXCONNECTION::KXCONNECTION(KXPEER peer) : peer_(std::move(peer)), sender_(KXSenderOf(peer_.address)) {}
+KXCONNECTION::KXCONNECTION(KXPEER peer)
+    : peer_(std::move(peer)), sender_(KXSenderOf(peer_.address)), network_(KXNetworkOf(peer_.address))
+{
+}
 
 std::shared_ptr<KXCONNECTION> KXCONNECTION::admit(KXPEER peer, unsigned port, KXPORTUSE use)
 {
@@ -198,7 +211,7 @@ bool KXCONNECTION::hold(std::size_t bytes)
     const std::size_t wanted = std::max(memory_step, held_ - free_memory - counted_);
     constexpr int most_tries = 50;
     const SILENCE silence(*this);  // it may give way meanwhile
-    for (int tries = 0; !takeMemory(sender_, wanted); ++tries) {
+    for (int tries = 0; !takeMemory(sender_, network_, wanted); ++tries) {
         if (tries < most_tries && !gave_way_ && !KX_sleepCancelAllowed(100ms, threadpoolOwnAbortFlag())) continue;
         KXLOG(LOG_LEVEL_WARNING, "Too many large requests at once: one of %s is refused", peer_.address.c_str());
         return false;
@@ -216,9 +229,8 @@ void KXCONNECTION::keep(std::size_t bytes)
     counted_ = needed;
     const std::lock_guard lock(memory.mutex);
     memory.taken -= surplus;
-    const auto of_sender = memory.of_sender.find(sender_);
-    of_sender->second -= surplus;
-    if (of_sender->second == 0) memory.of_sender.erase(of_sender);
+    giveBack(memory.of_sender, sender_, surplus);
+    giveBack(memory.of_network, network_, surplus);
 }
 
 void KXCONNECTION::resetAtClose() const

@@ -17,8 +17,8 @@ class KXCONNECTION {
 public:
     explicit KXCONNECTION(KXPEER peer);  // without a place: this process has made it
     // For one that was accepted on a port. While there is no place, the slowest one gives way that waits for its peer:
-    // one of a sender who has no fewer places than the new one's. So neither many connections nor many addresses keep
-    // others out. Null: none waits, and the new one has been reset.
+    // one of a sender, and of a network, that have no fewer places than the new one's. So neither many connections nor
+    // many addresses keep others out. Null: none waits, and the new one has been reset.
     static std::shared_ptr<KXCONNECTION> admit(KXPEER peer, unsigned port, KXPORTUSE use);
     KXCONNECTION(const KXCONNECTION&) = delete;
     ~KXCONNECTION();  // closes the socket
@@ -71,7 +71,7 @@ public:
 private:
     friend struct PLACES;
     KXPEER peer_;
-    const std::string sender_;  // as budgets know him
+    const std::string sender_, network_;  // as budgets know them
     KXPORTUSE use_ = KXPORTUSE::SERVICES;
     bool has_place_ = false;
     const std::chrono::steady_clock::time_point accepted_ = std::chrono::steady_clock::now();

@@ -94,9 +94,13 @@ bool KXIsThisMachine(const KXPEER& peer)
 std::string KXSenderOf(const std::string& address)
 {
     const std::optional<ADDRESS> bytes = addressBytes(address);
-    if (!bytes) return address;
-    if (isLoopback(*bytes)) return "this machine";
-    if (isInside(*bytes, "::ffff:0:0/96")) return address;
+    return bytes && isLoopback(*bytes) ? "this machine" : address;
+}
+
+std::string KXNetworkOf(const std::string& address)
+{
+    const std::optional<ADDRESS> bytes = addressBytes(address);
+    if (!bytes || isLoopback(*bytes) || isInside(*bytes, "::ffff:0:0/96")) return KXSenderOf(address);
     constexpr std::size_t network_size = 8;
     ADDRESS network{};
     std::copy_n(bytes->begin(), network_size, network.begin());

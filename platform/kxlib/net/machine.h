@@ -7,10 +7,12 @@ bool KXPeerAllowed(const KXPEER& peer);  // by `rpc_peers`
 bool KXIsThisMachine(const KXPEER& peer);
 std::string KXOwnAddress(int socket);  // this machine's end of a connection; empty: it has none
 
-// Who sends, as budgets know him: all addresses that one machine can have for nothing are one sender. So an IPv6
-// network of 64 bits is one, and so is this machine. A second network card or a name isn't asked for, since both are
-// free too.
+// Who sends, as budgets know him: the computer by its address, and all addresses of this machine as one. A second
+// network card or a name isn't asked for, since both are free.
 std::string KXSenderOf(const std::string& address);
+// His IPv6 network of 64 bits, of which one computer can have as many addresses as it likes; so budgets have a limit
+// for all senders of a network together. Others are a network by themselves.
+std::string KXNetworkOf(const std::string& address);
 
 // As long as one lives, this process serves that port.
 class KXSERVEDPORT {

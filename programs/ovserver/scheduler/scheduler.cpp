@@ -81,8 +81,8 @@ bool serverIsLarge()
 // The next three: under the kind's lock.
 
 // A page that has been in work for long on this machine lets one more begin: a few bad or huge ones must not hold up
-// all. For a sender who has nothing in work here, a second is long, and half of the slots are for such senders alone.
-// No sender: the job may be anybody's.
+// all. For a sender who has nothing in work here, a second is long, and half of the slots are for such senders alone,
+// half of these for networks that have nothing either. No sender: the job may be anybody's.
 bool mayBeginOneMore(const JOBKIND& kind, const CLUSTERNODE& node, const std::optional<std::string>& sender)
 {
     using namespace std::chrono_literals;
@@ -94,9 +94,14 @@ bool mayBeginOneMore(const JOBKIND& kind, const CLUSTERNODE& node, const std::op
             std::ranges::count_if(table.slots, [&](const JOBSLOT& slot) { return slot.job_id != 0 && such(slot); }));
     };
     const auto now = std::chrono::steady_clock::now();
-    const bool is_first = !sender || jobsInWork([&](const JOBSLOT& slot) { return slot.sender == *sender; }) == 0;
+    const auto isAtWorkFor = [&](std::string (*group)(const std::string& address)) {
+        return sender && jobsInWork([&](const JOBSLOT& slot) { return group(slot.sender) == group(*sender); }) > 0;
+    };
+    const bool is_first = !isAtWorkFor(KXSenderOf);
     const auto slow = jobsInWork([&](const JOBSLOT& slot) { return now - slot.begun > (is_first ? 1s : 60s); });
-    const std::size_t most = is_first ? table.slots.size() : table.slots.size() / 2;
+    const std::size_t all = table.slots.size(), most = !is_first                  ? all / 2
+                                                       : isAtWorkFor(KXNetworkOf) ? all * 3 / 4
+                                                                                  : all;
     // What a page takes of the memory shows after some seconds.
     const auto fresh = jobsInWork([&](const JOBSLOT& slot) { return now - slot.begun < 10s; });
     if (table.running >= std::min(most, table.limit + slow) || !machineHasMemoryFor(fresh + 1)) return false;
