@@ -8,6 +8,12 @@
 
 namespace {
 
+// What is done with each reference of an item.
+struct REFERENCEVISITOR {
+    std::function<void(unsigned storage_class, KXKEY_ELEMENT& key)> key;
+    std::function<void(const ICCFILE& file)> file;
+};
+
 // What is done with an item whose type is known only by its number.
 struct TYPEENTRY {
     void* (*copy)(const void*) = nullptr;  // null: no such type
@@ -15,33 +21,33 @@ struct TYPEENTRY {
     bool (*equal)(const void*, const void*) = nullptr;
     void (*encode)(const void*, KXMEMBUF&) = nullptr;
     std::optional<PACKETITEM> (*decode)(std::span<const unsigned char>, KXDECODEROOM&) = nullptr;
-    void (*references)(const void*, std::vector<PACKETREFERENCE>&) = nullptr;
+    void (*visit)(void*, const REFERENCEVISITOR&) = nullptr;
     bool list = false;
 };
 
 struct REFERENCES {
-    std::vector<PACKETREFERENCE>& found;
+    const REFERENCEVISITOR& found;
 
-    template <class T> void operator()(const char*, const T& field) const { visit(field); }
-    template <unsigned Class> void visit(const KXKEYTO<Class>& key) const
+    template <class T> void operator()(const char*, T& field) const { visit(field); }
+    template <unsigned Class> void visit(KXKEYTO<Class>& key) const
     {
-        if (key.isSet()) found.push_back({.type = Class, .key = key, .file = {}});
+        if (key.isSet()) found.key(Class, key);
     }
-    void visit(const ICCFILE& file) const
+    void visit(ICCFILE& file) const
     {
-        if (!file.empty()) found.push_back({.type = TYPE_ICCPROFILEDATA, .key = {}, .file = file});
+        if (!file.empty()) found.file(file);
     }
-    template <class T> void visit(const std::vector<T>& list) const
-    {
-        if constexpr (codec::RECORD<T>)
-            for (const T& record : list) visit(record);
-    }
-    template <class T, std::size_t N> void visit(const std::array<T, N>& list) const
+    template <class T> void visit(std::vector<T>& list) const
     {
         if constexpr (codec::RECORD<T>)
-            for (const T& record : list) visit(record);
+            for (T& record : list) visit(record);
     }
-    template <class T> void visit(const T& value) const
+    template <class T, std::size_t N> void visit(std::array<T, N>& list) const
+    {
+        if constexpr (codec::RECORD<T>)
+            for (T& record : list) visit(record);
+    }
+    template <class T> void visit(T& value) const
     {
         if constexpr (codec::RECORD<T>) T::fields(value, *this);
     }
@@ -64,10 +70,7 @@ template <std::size_t Type> constexpr TYPEENTRY entryOf()
                     if (!codec::DECODER(bytes, inside, room).getWhole(*item->template get<Type>())) item.reset();
                     return item;
                 },
-            .references =
-                [](const void* in, std::vector<PACKETREFERENCE>& found) {
-                    REFERENCES{found}.visit(*static_cast<const ITEM*>(in));
-                },
+            .visit = [](void* in, const REFERENCEVISITOR& found) { REFERENCES{found}.visit(*static_cast<ITEM*>(in)); },
             .list = codec::isVector<ITEM>,
         };
     } else {
@@ -146,8 +149,21 @@ bool PACKETITEM::operator==(const PACKETITEM& other) const
 std::vector<PACKETREFERENCE> PACKETITEM::references() const
 {
     std::vector<PACKETREFERENCE> found;
-    if (item_) entry(type_).references(item_, found);
+    const REFERENCEVISITOR list{.key =
+                                    [&](unsigned storage_class, KXKEY_ELEMENT& key) {
+                                        found.push_back({storage_class, key, {}});
+                                    },
+                                .file =
+                                    [&](const ICCFILE& file) {
+                                        found.push_back({TYPE_ICCPROFILEDATA, {}, file});
+                                    }};
+    if (item_) entry(type_).visit(item_, list);
     return found;
+}
+
+void PACKETITEM::changeKeys(const std::function<void(unsigned storage_class, KXKEY_ELEMENT& key)>& change)
+{
+    if (item_) entry(type_).visit(item_, {.key = change, .file = [](const ICCFILE&) {}});
 }
 
 void MakePacketDataFromItem(const PACKETITEM& item, KXMEMBUF& out)

@@ -5,6 +5,7 @@
 #include "kxlib/items/keys.h"
 #include "kxlib/items/types.h"
 
+#include <functional>
 #include <optional>
 #include <span>
 #include <utility>
@@ -40,6 +41,8 @@ public:
     }
     // set keys (KXKEYTO) and profile names (ICCFILE); not those of attached copies
     std::vector<PACKETREFERENCE> references() const;
+    // Calls `change` with each of those keys, which it may replace by that of another item of the class.
+    void changeKeys(const std::function<void(unsigned storage_class, KXKEY_ELEMENT& key)>& change);
     bool operator==(const PACKETITEM& other) const;
 
 private:
