@@ -1,6 +1,7 @@
 // Servers and render nodes, several of them on this machine.
 #include "tests/support/added_printer.h"
 #include "tests/support/cluster.h"
+#include "tests/support/scripted_printer.h"
 #include "tests/support/small_disk.h"
 
 #include "kxlib/colour/colours.h"
@@ -20,6 +21,8 @@
 namespace fs = std::filesystem;
 
 namespace {
+
+constexpr int quarter_of_a_second = 250;  // the server's second while it watches over a node
 
 constexpr const char* system_fonts_differ = "gets no jobs that need the system's fonts";
 
@@ -487,7 +490,9 @@ TEST(Cluster, aNodeThatDiesAgainAndAgainFailsNothing)
 // Its machine still answers for the connection.
 TEST(Cluster, aFrozenNodeLosesItsJob)
 {
+    const SHORTPAUSES pauses(quarter_of_a_second);
     INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    master.useTestClock();
     switchOn(node);
     master.start();
     print(master, longDocument(3));
@@ -507,10 +512,12 @@ TEST(Cluster, aNodeThatAnswersButDoesNotWorkLosesItsJobAndASlowOneKeepsIt)
         bool loses_job;
     } cases[] = {
         {"stands still", "sleep 1000", true},
-        {"is slow", "end=$(($(date +%s) + 45)); while [ $(date +%s) -lt $end ]; do :; done", false},
+        {"is slow", "end=$(($(date +%s) + 11)); while [ $(date +%s) -lt $end ]; do :; done", false},
     };
+    const SHORTPAUSES pauses(quarter_of_a_second);
     for (const auto& c : cases) {
         INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+        master.useTestClock();
         std::ofstream(master.root / "etc/kx.conf", std::ios::app) << "ghostscript_time_limit = 20\n";
         fs::create_directory(node.root / "programs");
         std::ofstream(node.root / "programs/gs") << "#!/bin/sh\n" << c.before_drawing << "\nexec /usr/bin/gs \"$@\"\n";
@@ -663,6 +670,28 @@ TEST(Cluster, aNodeKeepsTheFilesAndItemsOfTwoServersApart)
     for (std::size_t n = 0; n < times; ++n)
         for (const int i : {0, 1}) print(*servers[i], documents[i]);
     for (const int i : {0, 1}) EXPECT_TRUE(takePrints(*servers[i]) == expected[i]) << "server " << i;
+}
+
+TEST(Cluster, aLongDocumentOnANodeHoldsUpNobody)
+{
+    INSTALLATION node({}, "ovslave"), first(itemsWith({{node.port, "127.0.0.1", 4}})),
+        second(itemsWith({{node.port, "127.0.0.1", 4}}));
+    switchOn(node);
+    first.start();
+    second.start();
+    change<TYPE_SYSTEMSETTINGS>(second, [](SYSTEMSETTINGS& settings) { settings.options ^= SETTING_DITHER; });
+    const ADDEDPRINTER other(first, "drv-mimaki-jv400");
+    const unsigned book = print(first, longDocument(100));
+    worksOnAJob(node);
+    useCurve(first, 50);  // in the set-up that the document has
+    const PRINTOUT page = other.printDocument();
+    EXPECT_TRUE(page.printed) << page.messages;
+    print(second, document({magenta_bar}));
+    EXPECT_EQ(takePrints(second).size(), 1u) << "another server";
+    const std::vector<KXJOB> rest = jobsIn(first, QUEUE_IMAGE);
+    ASSERT_EQ(rest.size(), 1u) << "the document is still in work";
+    EXPECT_GT(rest[0].id, book) << "and its pages are rendered meanwhile";
+    first.client("cancel --document " + std::to_string(rest[0].id));
 }
 
 TEST(Cluster, serverAndNodeMayShareTheirDirectories)

@@ -4,6 +4,7 @@
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/raster/imaging_settings.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/pool.h"
@@ -37,7 +38,7 @@ int applySystemSettings()
     log_printed_jobs_enabled = on(SETTING_LOG_PRINTED_JOBS);
     calcheck_history_on_static = on(SETTING_CALCHECK_HISTORY);
     job_stats_on_static = on(SETTING_JOB_STATS);
-    applyRenderSettings(settings);
+    setImagingSettings(settings);
     return 0;
 }
 

@@ -81,9 +81,10 @@ int FETCHED::makeDirectory()
     return directory_.empty() ? -1 : 0;
 }
 
-std::shared_ptr<const PAGEDATA> FETCHED::fetchPageData(const PAGENEEDS& needs, const ABORTFLAG& abort)
+std::shared_ptr<const PAGEDATA> FETCHED::fetchPageData(const PAGENEEDS& needs, const SYSTEMSETTINGS& settings,
+                                                       const ABORTFLAG& abort)
 {
-    PAGEDATA data{.printer_address = needs.printer_address, .makers = needs.makers};
+    PAGEDATA data{.settings = settings, .printer_address = needs.printer_address, .makers = needs.makers};
     for (const auto& [path, digest] : needs.data) {
         if (digestOfTree(path) == digest) continue;
         if (makeDirectory()) return nullptr;
@@ -134,7 +135,7 @@ int FETCHED::fetchFiles(KXJOB& job, const ABORTFLAG& abort)
     return 0;
 }
 
-int FETCHED::SlaveFetchAllReferences(KXJOB& job, const SYSTEMSETTINGS& settings, const ABORTFLAG& abort)
+int FETCHED::SlaveFetchAllReferences(KXJOB& job, SYSTEMSETTINGS& settings, const ABORTFLAG& abort)
 {
     const auto failed = [&](const char* what) {
         if (what) KXLOG(LOG_LEVEL_ERROR, "Could not %s for job %s", what, job.name.c_str());
@@ -146,13 +147,14 @@ int FETCHED::SlaveFetchAllReferences(KXJOB& job, const SYSTEMSETTINGS& settings,
     master_spool_ = *spool;
     master_icc_ = *icc + '/';
 
+    JOBITEMS items = fetchItems(job, settings);
     PACKETITEM local_settings = PACKETITEM::make<TYPE_SYSTEMSETTINGS>(settings);
     localise(local_settings);
-    JOBITEMS items = fetchItems(job, settings);
+    settings = std::move(*local_settings.get<TYPE_SYSTEMSETTINGS>());
     if (!complete_ || !master_.reachable()) return failed(nullptr);
     if (items[{TYPE_PAGESETUP, job.pagesetup_key}].content.type() == 0) return failed("load pagesetup");
     if (fetchFiles(job, abort)) return failed(nullptr);
-    return kept_items_.use(items, *local_settings.get<TYPE_SYSTEMSETTINGS>(), abort) ? failed(nullptr) : 0;
+    return kept_items_.use(std::move(items), job) ? failed(nullptr) : 0;
 }
 
 std::string FETCHED::masterPath(const std::string& path) const { return keyOf(job_files_, path); }

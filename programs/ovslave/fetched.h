@@ -13,14 +13,17 @@ public:
     explicit FETCHED(MASTER& master) : master_(master) {}
     ~FETCHED();
 
-    // Fetches all that the job names and enters the local paths into it. -1: aborted, or something is missing, which is
-    // logged.
-    int SlaveFetchAllReferences(KXJOB& job, const SYSTEMSETTINGS& settings, const ABORTFLAG& abort);
+    // Fetches all that the job and the master's settings name, and enters the paths and keys that it has here. -1:
+    // aborted, or something is missing, which is logged.
+    int SlaveFetchAllReferences(KXJOB& job, SYSTEMSETTINGS& settings, const ABORTFLAG& abort);
 
-    // What the page reads of the master's installation, where this one differs. Null: aborted, or it can't be had.
-    std::shared_ptr<const PAGEDATA> fetchPageData(const PAGENEEDS& needs, const ABORTFLAG& abort);
+    // The settings, and what the page reads of the master's installation, where this one differs. Null: aborted, or it
+    // can't be had.
+    std::shared_ptr<const PAGEDATA> fetchPageData(const PAGENEEDS& needs, const SYSTEMSETTINGS& settings,
+                                                  const ABORTFLAG& abort);
 
     std::string masterPath(const std::string& path) const;  // of a file that was fetched for the job; empty: it is none
+    void nameAsOnMaster(KXJOB& results) const { kept_items_.nameAsOnMaster(results); }
 
 private:
     void localise(PACKETITEM& item);

@@ -1,73 +1,56 @@
 #include "programs/ovslave/kept_items.h"
 
 #include "kxlib/log/log.h"
-#include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
+#include "kxlib/system/crypto.h"
 
 #include <algorithm>
-#include <condition_variable>
-#include <list>
 #include <mutex>
-#include <tuple>
 
 namespace {
 
 using CLOCK = std::chrono::steady_clock;
 
-struct KEPTITEM {
+struct SENTITEM {
     MASTER::COPIES copies;  // as masters have sent it
-    unsigned uses = 0;
     CLOCK::time_point last_use;
 };
 constexpr std::size_t most_copies = 8;
 
-std::mutex database_mutex;  // for all below, and for changes of the store
-std::condition_variable turn_changed;
-std::map<ITEMNAME, KEPTITEM> kept;
-std::list<const KEPTITEMS*> waiting;  // in the order of their coming
-unsigned running_jobs = 0;
+struct KEPTITEM {
+    unsigned uses = 0;
+    CLOCK::time_point last_use;
+};
 
-NAMEDITEM stored(const ITEMNAME& which)
+std::mutex database_mutex;  // for both, and for changes of the store
+std::map<ITEMNAME, SENTITEM> sent;
+std::map<KXKEY_ELEMENT, KEPTITEM> kept;  // by key here
+
+// It is another one as soon as the item, or anything that it names, is another one.
+KXKEY_ELEMENT keyHere(const ITEMNAME& name, const JOBITEMS& items, const std::map<ITEMNAME, std::string>& digests)
 {
-    NAMEDITEM item;
-    if (const int id = KXDBFindIdFromKey(which.key, which.type, &item.name))
-        item.content = KXGetDBFile(id).value_or(PACKETITEM());
-    return item;
+    std::vector<ITEMNAME> reached{name};
+    std::string all;
+    for (std::size_t i = 0; i < reached.size(); ++i) {
+        const ITEMNAME item = reached[i];
+        all += digests.at(item);
+        for (const ITEMNAME& next : itemsNamedBy(items.at(item).content))
+            if (std::ranges::count(reached, next) == 0) reached.push_back(next);
+    }
+    const std::string digest = sha256Hex(all);
+    const auto half = [&](std::size_t at) { return unsigned(std::stoul(digest.substr(at, 8), nullptr, 16)) | 1; };
+    return {half(0), half(8)};
 }
 
-int store(const ITEMNAME& which, const NAMEDITEM& item)
+std::map<ITEMNAME, KXKEY_ELEMENT> keysHere(const JOBITEMS& items)
 {
-    const NAMEDITEM before = stored(which);
-    if (item == before) return 0;
-    const int id = KXDBFindIdFromKey(which.key, which.type);
-    int result = 0;
-    if (item.content.type() == 0) result = KXDeleteDBFile(id);
-    else if (id == 0) result = KXPutNewDBFileWithKey(item.name, item.content, which.key);
-    else
-        result = KXPutDBFileUsingId(id, item.content) || (item.name != before.name && KXRenameDBFile(id, item.name))
-                     ? -1
-                     : 0;
-    if (result)
-        KXLOG(LOG_LEVEL_ERROR, "could not save dbitem key: %x %x type: %u", which.key.low, which.key.high, which.type);
-    return result;
-}
-
-auto whatStepsRead(const SYSTEMSETTINGS& settings)
-{
-    constexpr unsigned options = SETTING_QUICK_PREVIEW | SETTING_OLD_MERGING | SETTING_MAP_WHITE | SETTING_DITHER |
-                                 SETTING_FIXED_JOBTICKETS | SETTING_DUMP_SCREENING | SETTING_DUMP_COLOURSPACE;
-    return std::tuple(settings.options & options, settings.interpolator, settings.max_preview_resolution,
-                      std::string(settings.match_profile), settings.preview_compression, settings.multiresolution);
-}
-
-bool disturbsRunningJobs(const JOBITEMS& items, const SYSTEMSETTINGS& settings)
-{
-    if (running_jobs == 0) return false;
-    if (whatStepsRead(settings) != whatStepsRead(KXGetSystemSettings().value_or(SYSTEMSETTINGS()))) return true;
-    return std::ranges::any_of(items, [](const auto& entry) {
-        const auto there = kept.find(entry.first);
-        return there != kept.end() && there->second.uses > 0 && stored(entry.first) != entry.second;
-    });
+    std::map<ITEMNAME, std::string> digests;
+    for (const auto& [which, item] : items)
+        digests[which] = sha256Hex(std::to_string(which.type) + ' ' + std::to_string(which.key.low) + ' ' +
+                                   std::to_string(which.key.high) + ' ' + digestOf(item.content) + ' ' + item.name);
+    std::map<ITEMNAME, KXKEY_ELEMENT> keys;
+    for (const auto& [which, item] : items) keys[which] = keyHere(which, items, digests);
+    return keys;
 }
 
 }  // namespace
@@ -75,68 +58,69 @@ bool disturbsRunningJobs(const JOBITEMS& items, const SYSTEMSETTINGS& settings)
 std::optional<MASTER::ITEM> fetchItem(MASTER& master, const ITEMNAME& name)
 {
     std::unique_lock lock(database_mutex);
-    const MASTER::COPIES here = kept[name].copies;
+    const MASTER::COPIES here = sent[name].copies;
     lock.unlock();
     const std::optional<MASTER::ITEM> item = master.item(name, here);
     if (!item) return std::nullopt;
     lock.lock();
-    KEPTITEM& entry = kept[name];
+    SENTITEM& entry = sent[name];
     if (entry.copies.size() >= most_copies) entry.copies.clear();
     entry.copies[item->digest] = item->content;
     entry.last_use = CLOCK::now();
     return item;
 }
 
-int KEPTITEMS::use(const JOBITEMS& items, const SYSTEMSETTINGS& settings, const ABORTFLAG& abort)
+int KEPTITEMS::use(JOBITEMS items, KXJOB& job)
 {
-    std::unique_lock lock(database_mutex);
-    waiting.push_back(this);
-    turn_changed.wait(lock,
-                      [&] { return abort || (waiting.front() == this && !disturbsRunningJobs(items, settings)); });
-    waiting.remove(this);
-    turn_changed.notify_all();
-    if (abort) return -1;
-
-    running_ = true;
-    ++running_jobs;
-    if (settings != KXGetSystemSettings() && KXPutSystemSettings(settings)) {
-        KXLOG(LOG_LEVEL_ERROR, "Could not save systemsettings from master");
-        return -1;
-    }
-    for (const auto& [name, item] : items) {
-        KEPTITEM& entry = kept[name];
-        used_.push_back(name);
-        ++entry.uses;
-        if (store(name, item)) return -1;
+    const std::map<ITEMNAME, KXKEY_ELEMENT> keys = keysHere(items);
+    const auto nameAsHere = [&](unsigned storage_class, KXKEY_ELEMENT& key) {
+        if (const auto found = keys.find({storage_class, key}); found != keys.end()) key = found->second;
+    };
+    for (const auto& [which, key] : keys) master_keys_[key] = which.key;
+    changeKeys(job, nameAsHere);
+    for (auto& [which, item] : items) {
+        item.content.changeKeys(nameAsHere);
+        if (store(keys.at(which), item)) return -1;
     }
     return 0;
+}
+
+int KEPTITEMS::store(KXKEY_ELEMENT key, const NAMEDITEM& item)
+{
+    const unsigned storage_class = item.content.type();
+    if (storage_class == 0) return 0;
+    const std::lock_guard lock(database_mutex);
+    used_.push_back(key);
+    ++kept[key].uses;
+    if (KXDBFileExists(key, storage_class) || KXPutNewDBFileWithKey(item.name, item.content, key) == 0) return 0;
+    KXLOG(LOG_LEVEL_ERROR, "could not save dbitem key: %x %x type: %u", key.low, key.high, storage_class);
+    return -1;
+}
+
+void KEPTITEMS::nameAsOnMaster(KXJOB& results) const
+{
+    changeKeys(results, [this](unsigned, KXKEY_ELEMENT& key) {
+        if (const auto found = master_keys_.find(key); found != master_keys_.end()) key = found->second;
+    });
 }
 
 KEPTITEMS::~KEPTITEMS()
 {
     const std::lock_guard lock(database_mutex);
-    waiting.remove(this);  // after an exception
-    if (running_) --running_jobs;
-    for (const ITEMNAME& name : used_) {
-        KEPTITEM& entry = kept.at(name);
+    for (const KXKEY_ELEMENT key : used_) {
+        KEPTITEM& entry = kept.at(key);
         --entry.uses;
         entry.last_use = CLOCK::now();
     }
-    turn_changed.notify_all();
-}
-
-void wakeJobsThatWaitForItems()
-{
-    const std::lock_guard lock(database_mutex);
-    turn_changed.notify_all();
 }
 
 void dropKeptItems(std::chrono::seconds unused_for)
 {
     const std::lock_guard lock(database_mutex);
     const CLOCK::time_point oldest = CLOCK::now() - unused_for;
+    std::erase_if(sent, [&](const auto& entry) { return entry.second.last_use <= oldest; });
     std::erase_if(kept, [&](const auto& entry) {
-        const auto& [name, item] = entry;
-        return item.uses == 0 && item.last_use <= oldest && store(name, {}) == 0;
+        const auto& [key, item] = entry;
+        return item.uses == 0 && item.last_use <= oldest && KXDeleteDBFile(KXDBFindIdFromKey(key)) == 0;
     });
 }

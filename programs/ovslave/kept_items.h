@@ -1,16 +1,15 @@
 #pragma once
-// The items and settings of masters. Steps find an item in the store by its master's key, so only one content of a key
-// can be there at a time. A job that needs another one, since the item has been changed or its master is a copy of
-// another, waits for the jobs before it. Items stay for the next job, and with them the colour tables that were made of
+// The items of masters. Each content of an item has a key of its own here, so jobs of several masters, and from before
+// and after a change, run side by side. Items stay for the next job, and with them the colour tables that were made of
 // them. Any thread may call.
 
-#include "kxlib/items/server.h"
 #include "programs/ovslave/master.h"
 
 #include <chrono>
 #include <map>
 #include <optional>
 #include <string>
+#include <vector>
 
 // as it is there now; sent only when it is new
 std::optional<MASTER::ITEM> fetchItem(MASTER& master, const ITEMNAME& name);
@@ -18,9 +17,8 @@ std::optional<MASTER::ITEM> fetchItem(MASTER& master, const ITEMNAME& name);
 struct NAMEDITEM {
     std::string name;
     PACKETITEM content;  // holds nothing: there is no such item
-    bool operator==(const NAMEDITEM&) const = default;
 };
-using JOBITEMS = std::map<ITEMNAME, NAMEDITEM>;
+using JOBITEMS = std::map<ITEMNAME, NAMEDITEM>;  // with all that they name
 
 class KEPTITEMS {  // those that one job uses
 public:
@@ -28,13 +26,15 @@ public:
     KEPTITEMS(const KEPTITEMS&) = delete;
     ~KEPTITEMS();
 
-    // Puts them into the store, where they stay as they are while this object lives. -1: aborted, or logged. Once.
-    int use(const JOBITEMS& items, const SYSTEMSETTINGS& settings, const ABORTFLAG& abort);
+    // Puts them into the store, where they stay while this object lives. The job and the items then name each other by
+    // their keys here. -1 after logging. Once.
+    int use(JOBITEMS items, KXJOB& job);
+    void nameAsOnMaster(KXJOB& results) const;
 
 private:
-    std::vector<ITEMNAME> used_;
-    bool running_ = false;
+    int store(KXKEY_ELEMENT key, const NAMEDITEM& item);
+    std::map<KXKEY_ELEMENT, KXKEY_ELEMENT> master_keys_;  // by key here
+    std::vector<KXKEY_ELEMENT> used_;
 };
 
-void wakeJobsThatWaitForItems();  // after an abort flag has been set
 void dropKeptItems(std::chrono::seconds unused_for);

@@ -1,14 +1,16 @@
 #include "programs/ovslave/slots.h"
 
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/net/rpc.h"
 #include "kxlib/system/machine.h"
-#include "programs/ovslave/kept_items.h"
+#include "shared/render/job/job_step.h"
 
 #include <algorithm>
 #include <condition_variable>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <unistd.h>
@@ -17,6 +19,7 @@ namespace {
 
 std::mutex slots_mutex;
 struct NODESLOT : JOBSLOT {
+    unsigned master_id = 0;
     pid_t thread = 0;  // of the job
 };
 std::map<KXQUEUE, std::deque<NODESLOT>> local_server;
@@ -31,12 +34,11 @@ JOBSLOT* slotOfLocked(KXQUEUE queue, unsigned job_id)
     return nullptr;
 }
 
-// In the table of that queue; 0 finds a free one.
-NODESLOT* slotWithIdLocked(KXQUEUE queue, unsigned job_id)
+NODESLOT* findSlotLocked(KXQUEUE queue, const std::function<bool(const NODESLOT& slot)>& wanted)
 {
     const auto table = local_server.find(queue);
     if (table == local_server.end()) return nullptr;
-    const auto slot = std::ranges::find(table->second, job_id, &JOBSLOT::job_id);
+    const auto slot = std::ranges::find_if(table->second, wanted);
     return slot == table->second.end() ? nullptr : &*slot;
 }
 
@@ -65,12 +67,14 @@ void KXInitialiseSlots()
     for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER}) local_server[queue].resize(2 * KX_numberOfCPUS());
 }
 
-TAKENSLOT takeSlot(KXQUEUE queue, unsigned job_id, KXRPC& connection)
+TAKENSLOT takeSlot(KXQUEUE queue, unsigned master_id, KXRPC& connection)
 {
     const std::lock_guard lock(slots_mutex);
-    NODESLOT* const slot = slotWithIdLocked(queue, 0);
-    if (!slot || closed || job_id == 0 || slotOfLocked(queue, job_id)) return nullptr;
-    slot->job_id = job_id;
+    NODESLOT* const slot = findSlotLocked(queue, [](const NODESLOT& each) { return each.job_id == 0; });
+    if (!slot || closed || master_id == 0) return nullptr;
+    const bool is_taken = slotOfLocked(queue, master_id) || KXJobFindByJobIDReadonly(master_id);
+    slot->job_id = is_taken ? newJobId() : master_id;
+    slot->master_id = master_id;
     slot->abort_flag = 0;
     slot->connection = &connection;
     slot->thread = ::gettid();
@@ -86,13 +90,16 @@ void GIVEBACKSLOT::operator()(JOBSLOT* slot) const
     slot_freed.notify_all();
 }
 
-bool cancelJob(KXQUEUE queue, unsigned job_id, const std::string& master)
+unsigned masterIdOf(const JOBSLOT& slot) { return static_cast<const NODESLOT&>(slot).master_id; }
+
+bool cancelJob(KXQUEUE queue, unsigned master_id, const std::string& master)
 {
     const std::lock_guard lock(slots_mutex);
-    JOBSLOT* const slot = job_id ? slotWithIdLocked(queue, job_id) : nullptr;
-    if (!slot || slot->connection->peer().address != master) return false;
+    JOBSLOT* const slot = findSlotLocked(queue, [&](const NODESLOT& each) {
+        return each.job_id != 0 && each.master_id == master_id && each.connection->peer().address == master;
+    });
+    if (!slot) return false;
     KXAbort(slot->abort_flag);
-    wakeJobsThatWaitForItems();
     return true;
 }
 
@@ -120,7 +127,6 @@ void cancelAllJobs()
     closed = true;
     for (auto& [queue, table] : local_server)
         for (JOBSLOT& slot : table) KXAbort(slot.abort_flag);
-    wakeJobsThatWaitForItems();
 }
 
 void waitForJobs(std::chrono::seconds at_most)

@@ -11,16 +11,16 @@
 
 void KXInitialiseSlots();
 
-// A slot stands for its job's number, too: until it is given back, no other master's job of that queue and number is
-// taken.
+// A slot stands for its job's number, too. That is the master's, unless a job of another master has it here.
 struct GIVEBACKSLOT {
     void operator()(JOBSLOT* slot) const;
 };
 using TAKENSLOT = std::unique_ptr<JOBSLOT, GIVEBACKSLOT>;
-// Null: all are taken, or the number is, or no job of that queue runs here. The connection must outlive the slot's use.
-TAKENSLOT takeSlot(KXQUEUE queue, unsigned job_id, KXRPC& connection);
+// Null: all are taken, or no job of that queue runs here. The connection must outlive the slot's use.
+TAKENSLOT takeSlot(KXQUEUE queue, unsigned master_id, KXRPC& connection);
+unsigned masterIdOf(const JOBSLOT& slot);  // by which the master knows the slot's job
 
-bool cancelJob(KXQUEUE queue, unsigned job_id,
+bool cancelJob(KXQUEUE queue, unsigned master_id,
                const std::string& master);  // false: no slot works on it for that address
 // The processor time that the jobs here have taken, with the programs that draw for them. While it stays the same, none
 // of them gets on. A job may well wait for another one, but that works meanwhile.

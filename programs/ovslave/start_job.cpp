@@ -90,8 +90,7 @@ KXJOB workingCopy(const KXJOB& job)
 class NODEJOB {
 public:
     NODEJOB(KXRPC& connection, TAKENSLOT slot, const KXJOB& received, PAGENEEDS needs)
-        : slot_(std::move(slot)), id_(received.id), needs_(std::move(needs)), master_(connection),
-          job_(workingCopy(received))
+        : slot_(std::move(slot)), needs_(std::move(needs)), master_(connection), job_(workingCopy(received))
     {
         of_this_thread = this;
     }
@@ -103,7 +102,7 @@ public:
     }
 
     // -1: the master is told nothing more, and by that it knows that the job is still to be done.
-    int run(const SYSTEMSETTINGS& settings)
+    int run(SYSTEMSETTINGS settings)
     {
         KXSTEPLOG log(id_);
         const int result = runStep(settings, log);
@@ -121,7 +120,7 @@ public:
         }
         if (slot_->abort_flag) {
             KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job_.name.c_str());
-            return master_.tell(SLAVEPROC_CANCEL_JOB, {id_, job_.queue});
+            return master_.tell(SLAVEPROC_CANCEL_JOB, {masterIdOf(*slot_), job_.queue});
         }
         return result ? reportFailure(log) : SlaveUpdateJobOnMaster();
     }
@@ -142,14 +141,14 @@ public:
     }
 
 private:
-    int runStep(const SYSTEMSETTINGS& settings, KXSTEPLOG& log)
+    int runStep(SYSTEMSETTINGS& settings, KXSTEPLOG& log)
     {
         job_.submit_time = std::time(nullptr);
         job_.status = JOBSTATUS_ACTIVE;
-        const auto page_data = fetched_.fetchPageData(needs_, slot_->abort_flag);
+        if (fetched_.SlaveFetchAllReferences(job_, settings, slot_->abort_flag)) return -1;
+        const auto page_data = fetched_.fetchPageData(needs_, settings, slot_->abort_flag);
         if (!page_data) return -1;
         KXSetPageData(id_, page_data);
-        if (fetched_.SlaveFetchAllReferences(job_, settings, slot_->abort_flag)) return -1;
         writeJobBack(job_);
         return job_.queue == QUEUE_IMAGE ? ImageJob(job_, *slot_, log) : RenderJob(job_, slot_->abort_flag, log);
     }
@@ -165,6 +164,8 @@ private:
     std::optional<KXJOB> sendFiles(const KXJOB& job)
     {
         KXJOB results = resultsOf(job);
+        fetched_.nameAsOnMaster(results);
+        if (results.id == id_) results.id = masterIdOf(*slot_);
         for (std::string* const path : pathsOf(results)) {
             const std::string known = fetched_.masterPath(*path);
             *path = known.empty() ? master_.putFile(*path) : known;
@@ -188,14 +189,15 @@ private:
     {
         KXLOG(LOG_LEVEL_ERROR, job_.queue == QUEUE_RENDER ? "Job %s failed to render" : "Job %s failed to image",
               job_.name.c_str());
+        const unsigned master_id = masterIdOf(*slot_);
         const KXJOB report{
-            .name = job_.name, .id = id_, .status = JOBSTATUS_FAILED, .queue = job_.queue, .log = log.messages()};
+            .name = job_.name, .id = master_id, .status = JOBSTATUS_FAILED, .queue = job_.queue, .log = log.messages()};
         master_.tell(SLAVEPROC_JOB_UPDATE, report);
-        return master_.tell(SLAVEPROC_JOB_FAILED, {id_});
+        return master_.tell(SLAVEPROC_JOB_FAILED, {master_id});
     }
 
     const TAKENSLOT slot_;  // given back last
-    const unsigned id_;
+    const unsigned id_ = slot_->job_id;
     unsigned page_id_ = id_;  // of the page in work
     const PAGENEEDS needs_;
     MASTER master_;
@@ -217,7 +219,7 @@ void KXSlaveJobUpdate(const KXJOB& job)
     JOBSLOT* const slot = slotOf(job.queue, job.id);
     if (!slot || slot->abort_flag) return;
     const KXJOB progress{.name = job.name,
-                         .id = slot->job_id,
+                         .id = masterIdOf(*slot),
                          .status = job.status,
                          .queue = job.queue,
                          .percent = job.percent,
@@ -246,11 +248,12 @@ int processStartJob(KXRPC& connection)
     if (connection.ReadULong(reserved)) return refused(-1);
     const std::optional<SYSTEMSETTINGS> settings = readArgument<TYPE_SYSTEMSETTINGS>(connection, "systemsettings");
     if (!settings) return refused(-1);
-    const std::optional<KXJOB> job = readArgument<TYPE_KXJOB>(connection, "job");
+    std::optional<KXJOB> job = readArgument<TYPE_KXJOB>(connection, "job");
     PAGENEEDS needs;
-    if (!job || readPageNeeds(connection, needs) || KXJobFindByJobIDReadonly(job->id)) return refused(-1);
+    if (!job || readPageNeeds(connection, needs)) return refused(-1);
     TAKENSLOT slot = takeSlot(job->queue, job->id, connection);
     if (!slot) return refused(0);
+    job->id = slot->job_id;
     if (const std::string lack = lackOfCode(needs); !lack.empty()) {
         KXLOG(LOG_LEVEL_WARNING, "Job %s is refused: this machine lacks %s, or differs in it from the server",
               job->name.c_str(), lack.c_str());

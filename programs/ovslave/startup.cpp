@@ -22,12 +22,6 @@ namespace {
 
 std::int64_t logKeepTime() { return 604800; }
 
-int applySettings()
-{
-    applyRenderSettings(KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
-    return 0;
-}
-
 // The items and the job queue of masters. Both are made anew at each start.
 void removeDatabase()
 {
@@ -47,10 +41,7 @@ int openDatabase()
                                        if (storage_class == TYPE_MEDIASETUP && started_from_manager)
                                            reportMissingDownloadExtras(id);
                                    },
-                               .changed =
-                                   [](int, unsigned storage_class) {
-                                       if (storage_class == TYPE_SYSTEMSETTINGS) applySettings();
-                                   },
+                               .changed = {},
                                .removed = {},
                                .renamed = {}});
 }
@@ -126,7 +117,7 @@ constexpr STARTSTEP steps[] = {
     {5, "Getting list of available input drivers", KXInitialiseInputFilters},
     {7, "Getting list of available rendering effect drivers", KXInitialiseRenderEffects},
     {8, "Verifying database integrity", startJobQueue},
-    {9, "Initialising rendering engine", applySettings},
+    {9, "Initialising rendering engine"},  // each job brings its settings
     {-1, nullptr, KXInitialiseSlave, "cannot serve masters", not_in_safe_mode},
     {-1, nullptr, outputSpeed},
     {10, "Initialisation complete"},

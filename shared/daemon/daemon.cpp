@@ -6,7 +6,6 @@
 #include "kxlib/items/server.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/log/log.h"
-#include "kxlib/raster/imaging_settings.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/idle_memory.h"
 #include "kxlib/threads/parallel.h"
@@ -276,17 +275,6 @@ int outputSpeed()
     std::snprintf(text, sizeof text, "%.2f", KXOVmips());
     outputLine("speed", text);
     return 0;
-}
-
-void applyRenderSettings(const SYSTEMSETTINGS& settings)
-{
-    const auto on = [&](unsigned option) { return (settings.options & option) != 0; };
-    jobtickets_are_immutable_static = on(SETTING_FIXED_JOBTICKETS);
-    screening_pipeline_dump_static = on(SETTING_DUMP_SCREENING);
-    colourspace_pipeline_dump_static = on(SETTING_DUMP_COLOURSPACE);
-    interpolator_static = settings.interpolator;
-    use_sbm_3_4_merging_static = on(SETTING_OLD_MERGING);
-    setImagingSettings(settings);
 }
 
 void endAllTasks()

@@ -57,6 +57,3 @@ int KXInitialiseInputFilters();
 int KXInitialiseRenderEffects();
 
 void endAllTasks();  // of a shutdown: aborts them and waits; afterwards what they used may be destroyed
-
-struct SYSTEMSETTINGS;
-void applyRenderSettings(const SYSTEMSETTINGS& settings);  // to the steps of jobs; at start and after every change

@@ -98,6 +98,15 @@ void eachAttachedItem(KXJOB& job, const std::function<void(PACKETITEM& item)>& c
     changeAttached<TYPE_MEDIASETUP>(job.media, change);
 }
 
+void changeKeys(KXJOB& job, const std::function<void(unsigned storage_class, KXKEY_ELEMENT& key)>& change)
+{
+    PACKETITEM item = PACKETITEM::make<TYPE_KXJOB>(std::move(job));
+    item.changeKeys(change);
+    job = std::move(*item.get<TYPE_KXJOB>());
+    change(TYPE_PAGESETUP, job.pagesetup_key);
+    eachAttachedItem(job, [&](PACKETITEM& copy) { copy.changeKeys(change); });
+}
+
 std::vector<std::string*> pathsOf(KXJOB& job)
 {
     std::vector<std::string*> paths{&job.imaged_preview, &job.rendered_preview};

@@ -28,6 +28,8 @@ std::string* logoOf(PACKETITEM& item);
 
 // Calls `change` with the job's own copies of job ticket, page set-up and media set-up.
 void eachAttachedItem(KXJOB& job, const std::function<void(PACKETITEM& item)>& change);
+// The same for the keys by which the job and these copies name stored items; `change` may replace them.
+void changeKeys(KXJOB& job, const std::function<void(unsigned storage_class, KXKEY_ELEMENT& key)>& change);
 std::vector<std::string*> pathsOf(KXJOB& job);  // of previews and of the files of all pages
 
 inline constexpr const char* system_fonts = "the system's fonts";

@@ -4,6 +4,7 @@
 #include "kxlib/system/start.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <mutex>
 
@@ -12,6 +13,7 @@ namespace {
 std::mutex mutex;
 std::map<unsigned, std::shared_ptr<const PAGEDATA>>& data_of_jobs =
     *new std::map<unsigned, std::shared_ptr<const PAGEDATA>>;
+std::atomic<bool> some_have_data = false;  // never on a server, where threads ask for every few lines
 
 bool isOrLiesIn(const std::string& path, const std::string& directory)
 {
@@ -22,6 +24,7 @@ bool isOrLiesIn(const std::string& path, const std::string& directory)
 
 std::shared_ptr<const PAGEDATA> KXPageData()
 {
+    if (!some_have_data) return nullptr;
     const std::lock_guard lock(mutex);
     const auto found = data_of_jobs.find(KXLOGJOB::current());
     return found == data_of_jobs.end() ? nullptr : found->second;
@@ -46,6 +49,7 @@ void KXSetPageData(unsigned job_id, std::shared_ptr<const PAGEDATA> data)
     const std::lock_guard lock(mutex);
     if (data) data_of_jobs[job_id] = std::move(data);
     else data_of_jobs.erase(job_id);
+    some_have_data = !data_of_jobs.empty();
 }
 
 void KXSharePageData(unsigned job_id, unsigned made_job_id)

@@ -1,6 +1,6 @@
 #pragma once
-// What a page reads besides its items and its own files: files of the installation, the printer's address and the
-// makers' values of etc/kx.conf. On a render node they are the server's, and come with each job.
+// What a page reads besides its items and its own files: the system settings, files of the installation, the printer's
+// address and the makers' values of etc/kx.conf. On a render node they are the server's, and come with each job.
 //
 // The functions answer for the job that the calling thread works for, which KXLOGJOB tells. Any thread may call.
 
@@ -11,6 +11,7 @@
 #include <vector>
 
 struct PAGEDATA {  // what a server has sent with a job
+    SYSTEMSETTINGS settings;
     std::string printer_address;
     MAKERVALUES makers;
     std::string directory;          // the files below it have the same places as in the installation

@@ -13,5 +13,8 @@ struct IMAGINGSETTINGS {
     int compression = 0;                  // of previews; 0 = quick
     bool quick_preview = false;           // one source line for each line of a preview
     double max_preview_resolution = 196;  // of print previews; below 2: as the page
+    bool fixed_jobtickets = true;         // a job keeps its ticket as it was when the job came
+    bool dump_colours = false, dump_screening = false;
 };
+// For the job that the calling thread works for: on a render node the settings of its server.
 IMAGINGSETTINGS imagingSettings();

@@ -1,9 +1,11 @@
 #include "kxlib/store/settings.h"
 
+#include "kxlib/output/page_data.h"
 #include "kxlib/store/itemstore.h"
 
 std::optional<SYSTEMSETTINGS> KXGetSystemSettings()
 {
+    if (const auto data = KXPageData()) return data->settings;
     if (!itemStore().isOpen()) return std::nullopt;
     const int id = KXGetFirstDBFileId(TYPE_SYSTEMSETTINGS);
     return id ? KXGetDBFileUsingId<TYPE_SYSTEMSETTINGS>(id) : SYSTEMSETTINGS{};

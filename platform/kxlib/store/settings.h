@@ -4,7 +4,8 @@
 
 #include <optional>
 
-std::optional<SYSTEMSETTINGS> KXGetSystemSettings();  // defaults while none is stored; empty only without a store
+// On a render node a job's threads get those of its server. Defaults while none is stored; empty only without a store.
+std::optional<SYSTEMSETTINGS> KXGetSystemSettings();
 int KXPutSystemSettings(const SYSTEMSETTINGS& settings);
 std::optional<OEMINFO> KXGetOEMInfo();
 OWNERSHIP createOwnershipUsingSystemSettings();

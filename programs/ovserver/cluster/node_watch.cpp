@@ -2,6 +2,7 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/system/start.h"
+#include "kxlib/threads/device_time.h"
 #include "shared/daemon/rpc_service.h"
 
 #include <sys/socket.h>
@@ -10,16 +11,17 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto between_calls = 10s, longest_answer = 10s;
+constexpr auto between_calls = 10s;
+std::chrono::seconds longestAnswer() { return std::chrono::ceil<std::chrono::seconds>(deviceTime(10s)); }
 constexpr unsigned most_unanswered = 3;
 
 // The processor time that the node's jobs have taken. Empty: no answer.
 std::optional<unsigned> workOf(const std::string& host, unsigned port, const ABORTFLAG& abort)
 {
-    const int socket = KX_connect(host, port, SOCK_STREAM, longest_answer, &abort);
+    const int socket = KX_connect(host, port, SOCK_STREAM, longestAnswer(), &abort);
     if (socket < 0) return std::nullopt;
     KXRPC node(KXPEER{socket, host, port}, abort);
-    node.setTimeout(longest_answer);
+    node.setTimeout(longestAnswer());
     node.WriteCall(SLAVEPROC_GET_WORK);
     unsigned word = 0, work = 0;
     return node.WriteFlush() || node.ReadULong(word) || node.ReadULong(work) ? std::nullopt : std::optional(work);
@@ -36,13 +38,13 @@ NODEWATCH::STATE watch(const std::string& host, unsigned port, const ABORTFLAG& 
 {
     unsigned unanswered = 0, known = 0;
     auto last_work = std::chrono::steady_clock::now();
-    while (!KX_sleepCancelAllowed(between_calls, &abort)) {
+    while (!KX_sleepCancelAllowed(deviceTime(between_calls), &abort)) {
         const std::optional<unsigned> work = workOf(host, port, abort);
         const auto now = std::chrono::steady_clock::now();
         unanswered = work ? 0 : unanswered + 1;
         if (unanswered == most_unanswered) return NODEWATCH::SILENT;
         if (!work || std::exchange(known, *work) != *work) last_work = now;
-        if (now - last_work >= longestStandstill()) return NODEWATCH::STANDS_STILL;
+        if (now - last_work >= deviceTime(longestStandstill())) return NODEWATCH::STANDS_STILL;
     }
     return NODEWATCH::AT_WORK;
 }

@@ -3,12 +3,12 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
+#include "kxlib/raster/imaging_settings.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/inputs/filename_options.h"
 #include "programs/ovserver/inputs/inputs.h"
-#include "shared/render/job/process.h"
 
 #include <QRegularExpression>
 #include <algorithm>
@@ -77,7 +77,7 @@ std::string spoolEndingFor(const std::string& file_name, const char* usual)
 
 int fixJobTicket(KXJOB& job)
 {
-    if (!jobtickets_are_immutable_static || loadJobticketIntoKXJOB(job) == 0) return 0;
+    if (!imagingSettings().fixed_jobtickets || loadJobticketIntoKXJOB(job) == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Failed to resolve jobticket");
     return -1;
 }

@@ -6,6 +6,7 @@
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/plugins/table.h"
+#include "kxlib/raster/imaging_settings.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/threads/guarded.h"
@@ -13,7 +14,6 @@
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/hosts/plugin_entry.h"
 #include "shared/render/job/job_step.h"
-#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -102,7 +102,7 @@ void autodetect(KXJOB& job, const KXSTEPLOG& log)
         failJob(job, log);
         return;
     }
-    if (jobtickets_are_immutable_static) loadJobticketIntoKXJOB(job);
+    if (imagingSettings().fixed_jobtickets) loadJobticketIntoKXJOB(job);
     writeJobBack(job);
     if (moveOn(job) != 0) failJob(job, log);
 }

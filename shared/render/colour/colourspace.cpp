@@ -4,8 +4,8 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/paperprofile.h"
+#include "kxlib/raster/imaging_settings.h"
 #include "kxlib/store/store.h"
-#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <utility>
@@ -84,7 +84,7 @@ std::unique_ptr<COLOURSPACEOBJECT> CreateDefaultColourSpaceObject(const RENDEROB
     }
     auto object = std::make_unique<COLOURSPACEOBJECT>();
     object->bits = bits;
-    object->merge_without_masks = use_sbm_3_4_merging_static;
+    object->merge_without_masks = imagingSettings().old_merging;
     object->x_resolution = stage.x_resolution;
     object->y_resolution = stage.y_resolution;
 

@@ -4,17 +4,9 @@
 #include "kxlib/items/job.h"
 #include "kxlib/threads/abort.h"
 
-#include <atomic>
 #include <functional>
 
 extern ABORTFLAG server_shutting_down;  // a step that is aborted while it is set leaves its job waiting, with its files
-
-// Copies of system settings, renewed at start and whenever the settings change.
-extern std::atomic<int> interpolator_static;
-extern std::atomic<bool> use_sbm_3_4_merging_static;
-extern std::atomic<bool> jobtickets_are_immutable_static;
-extern std::atomic<bool> screening_pipeline_dump_static;
-extern std::atomic<bool> colourspace_pipeline_dump_static;
 
 // A render slave reports to its master, which moves the jobs on. It fills this before its first job; in the server it
 // stays empty.

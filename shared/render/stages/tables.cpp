@@ -1,8 +1,8 @@
 #include "shared/render/stages/tables.h"
 
 #include "kxlib/output/pagesetup.h"
+#include "kxlib/raster/imaging_settings.h"
 #include "shared/render/hosts/printer_driver.h"
-#include "shared/render/job/process.h"
 #include "shared/render/stages/stages.h"
 
 #include <filesystem>
@@ -93,11 +93,11 @@ static int PipelineCheckForNColourNotDraxel(const KXJOB& job, const PAGESETUP& p
 
 static int PipelineCheckForEtcDump_After_Colourspace_PipelineFile(const KXJOB&, const PAGESETUP&)
 {
-    return colourspace_pipeline_dump_static;
+    return imagingSettings().dump_colours;
 }
 static int PipelineCheckForEtcDump_After_Screening_PipelineFile(const KXJOB&, const PAGESETUP& pagesetup)
 {
-    return screening_pipeline_dump_static && pagesetupWillScreen(pagesetup);
+    return imagingSettings().dump_screening && pagesetupWillScreen(pagesetup);
 }
 
 static int PipelinePrinter8BitOnly(const KXJOB&, const PAGESETUP& pagesetup)

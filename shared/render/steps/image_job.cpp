@@ -7,6 +7,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
+#include "kxlib/raster/imaging_settings.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
@@ -67,7 +68,7 @@ std::optional<PAGESETUP> imagingPagesetup(KXJOB& job)
         KXLOG(LOG_LEVEL_ERROR, "Unable to %s for job %s", what, job.name.c_str());
         return std::nullopt;
     };
-    if (jobtickets_are_immutable_static && loadJobticketIntoKXJOB(job)) return failed("resolve jobticket");
+    if (imagingSettings().fixed_jobtickets && loadJobticketIntoKXJOB(job)) return failed("resolve jobticket");
     std::optional<PAGESETUP> pagesetup = storedPagesetupOf(job);
     if (!pagesetup) return failed("get pagesetup");
     if (!job.copies) job.copies = std::max(1u, pagesetup->copies);

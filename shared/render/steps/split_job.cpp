@@ -69,7 +69,7 @@ std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PAT
 int finishPart(KXJOB& part, const PAGESETUP& pagesetup)
 {
     if (generatePreviewAndCountInk(part, pagesetup)) return -1;
-    if (!jobtickets_are_immutable_static || !loadJobticketIntoKXJOB(part)) return 0;
+    if (!imagingSettings().fixed_jobtickets || !loadJobticketIntoKXJOB(part)) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Failed to resolve jobticket");
     return -1;
 }

@@ -4,6 +4,7 @@
 #include "kxlib/items/input.h"
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/log/log.h"
+#include "kxlib/raster/imaging_settings.h"
 #include "kxlib/raster/ovimg.h"
 #include "shared/render/steps/image_job.h"
 #include "shared/render/job/process.h"
@@ -413,9 +414,9 @@ TEST_F(Steps, linesCanBeDumpedOnTheirWay)
     ASSERT_EQ(image(document("poster", "90 300\n")), 0);
     KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
     ABORTFLAG abort = 0;
-    colourspace_pipeline_dump_static = true;
+    setImagingSettings({.options = SETTING_DUMP_COLOURSPACE});
     EXPECT_EQ(render(job, abort), 0);
-    colourspace_pipeline_dump_static = false;
+    setImagingSettings({});
     const RIPJOBPAGE* const dump = KXFindRipJobPageOfType(job.output_pages, PAGE_DUMP_CONTONE);
     ASSERT_TRUE(dump);
     const auto file = OVIMG_Open(dump->files.at(0).path);
