@@ -7,6 +7,7 @@
 #include "kxlib/raster/thumbnail.h"
 #include "kxlib/threads/makers.h"
 #include "kxlib/usergui/options.h"
+#include "kxlib/usergui/settings.h"
 
 #include <cmath>
 
@@ -27,16 +28,28 @@ std::string libraryUnits(unsigned pixels, double resolution, std::int64_t margin
     return std::to_string(std::llround(pixels * hp::UNITS_PER_INCH / resolution) + margins);
 }
 
+void warnOfGonePrintmode(const USERGUI* stored, const USERGUI& present)
+{
+    const USERGUIGADGET* const paper = KXUserGuiFindGadget(PAPER_TYPE, stored);
+    const bool was_chosen = !paper || !(paper->flags & GADGET_PRESET);
+    const std::string before = optionText(stored, PRINT_MODE), now = optionText(&present, PRINT_MODE);
+    if (was_chosen && !before.empty() && before != now)
+        KXLOG(LOG_LEVEL_WARNING, "The printer's list lacks the print mode \"%s\"; \"%s\" takes its place",
+              before.c_str(), now.c_str());
+}
+
 }  // namespace
 
-std::unique_ptr<RASTERJOB> RASTERJOB::startJob(const HPRasterlib& printer, const KXJOB& job, const USERGUI* options,
+std::unique_ptr<RASTERJOB> RASTERJOB::startJob(const HPRasterlib& printer, const KXJOB& job, const USERGUI* stored,
                                                const PAGEFORMAT& first_page, FILE* file)
 {
+    const USERGUI present = presentOptions(printer, stored), *const options = &present;
     std::optional<PRINTMODE> mode = printer.getPrintmode(options, first_page.channels);
     if (!mode) {
         KXLOG(LOG_LEVEL_ERROR, "Could not determine an appropriate printmode to use");
         return nullptr;
     }
+    warnOfGonePrintmode(stored, present);
     std::unique_ptr<RASTERJOB> started(new RASTERJOB(printer.kit(), std::move(*mode), file));
     if (!started->takesDepthOf(first_page)) return nullptr;
     started->takes_preview_ = printer.has(TAKES_PREVIEW);

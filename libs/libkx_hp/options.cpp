@@ -160,6 +160,14 @@ void updateUSERGUI(const HPRasterlib& printer, USERGUI& options, int& position)
     for (const OPTION& option : printerOptions(printer)) hp::place(editor, option);
 }
 
+USERGUI presentOptions(const HPRasterlib& printer, const USERGUI* stored)
+{
+    USERGUI options = stored ? *stored : USERGUI();
+    int position = int(options.gadgets.size());
+    updateUSERGUI(printer, options, position);
+    return options;
+}
+
 const char* mediaDestinationName(const USERGUI* options)
 {
     const std::string chosen = optionText(options, PRINT_DESTINATION);

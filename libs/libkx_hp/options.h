@@ -31,6 +31,10 @@ enum CUTTERCHOICE : int { CUTTER_OFF, CUTTER_ON, CUTTER_AS_PRINTER };
 // them.
 void updateUSERGUI(const HPRasterlib& printer, USERGUI& options, int& position);
 
+// The options as the settings show them. The printer's lists may have changed since these were stored, so jobs read
+// them like this, too.
+USERGUI presentOptions(const HPRasterlib& printer, const USERGUI* stored);
+
 // The library's name of the chosen print destination, and its code of the chosen folding method.
 const char* mediaDestinationName(const USERGUI* options);
 int foldingCode(const USERGUI* options);

@@ -136,13 +136,14 @@ std::vector<const XMLELEMENT*> HPRasterlib::printmodes() const
 
 std::vector<LISTEDPAPER> HPRasterlib::supportedMedia() const
 {
-    std::map<std::string, std::string> by_id;
+    std::map<std::string, LISTEDPAPER> by_text;
     for (const XMLELEMENT* mode : printmodes()) {
         const XMLELEMENT& media = mode->child("MediaTypeId");
-        by_id[media.text.empty() ? DEFAULT_MEDIA_ID : media.text] = paperName(media);
+        const std::string text = media.text.empty() ? DEFAULT_MEDIA_ID : media.text, &id = media.attribute("uniqueId");
+        by_text[text] = {id.empty() ? text : id, paperName(media)};
     }
     std::vector<LISTEDPAPER> papers;
-    for (const auto& [id, name] : by_id) papers.push_back({id, name});
+    for (const auto& [text, paper] : by_text) papers.push_back(paper);
     return papers;
 }
 

@@ -56,7 +56,8 @@ int KXOutputDriverPutCustomData(int item_id, const USERGUI& given)
             refuseGonePaper(chosenPaper(&gadget).name);
             return -1;
         }
-        gadget.flags &= ~GADGET_PRESET;  // what is stored counts as chosen
+        // What is stored counts as chosen, but for the first of other printers' papers: the printer may lack it.
+        if (!(gadget.flags & GADGET_OTHERS_PAPERS)) gadget.flags &= ~GADGET_PRESET;
     }
     KXKEYTO<TYPE_USERGUI> key;
     if (withItem(item_id, [&](const KXKEYTO<TYPE_USERGUI>& stored) { key = stored; }) != 0) {

@@ -87,8 +87,10 @@ std::vector<BANDTYPE> planesOf(SERVER_COLOURSPACE page)
 
 std::optional<PRINTMODE> PRINTER_CONFIG::printmode(SERVER_COLOURSPACE page) const
 {
-    const std::optional<HPRasterlib> printer = open();
-    return printer ? printer->getPrintmode(options, channels(page)) : std::nullopt;
+    const std::optional<HPRasterlib> printer = options ? open() : std::nullopt;
+    if (!printer) return std::nullopt;
+    const USERGUI present = presentOptions(*printer, options);
+    return printer->getPrintmode(&present, channels(page));
 }
 
 int updateOptions(int media_id, USERGUI& options, int)

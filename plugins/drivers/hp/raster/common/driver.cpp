@@ -61,7 +61,8 @@ int hardwareMargins(MEDIASETUP& media)
     const PRINTER_CONFIG config(media.driver_options_key, "");
     const std::optional<HPRasterlib> printer = config.options ? config.open() : std::nullopt;
     if (!printer) return -1;
-    hp::setHardwareMargins(media, getHardwareMargins(*printer, config.options));
+    const USERGUI present = presentOptions(*printer, config.options);
+    hp::setHardwareMargins(media, getHardwareMargins(*printer, &present));
     return 0;
 }
 

@@ -36,16 +36,17 @@ protected:
         server.start();
     }
 
-    // The one paper that printers list from now on.
-    void listOnly(const std::string& paper)
+    // The one paper that printers list from now on, with one print mode.
+    void listOnly(const std::string& paper, const std::string& resolution = "300")
     {
         kit.set("unilib",
-                R"({"media": "<PrinterInfo><PrintModes><PrintMode type='Standard'><MediaTypeId uniqueId='77'>)" +
-                    paper +
-                    R"(</MediaTypeId><PrinterResolution>300</PrinterResolution><ValidRasterFormatIds>11)"
+                R"({"counter": ")" + resolution +
+                    R"(", "media": "<PrinterInfo><PrintModes><PrintMode type='Standard'><MediaTypeId uniqueId='77'>)" +
+                    paper + R"(</MediaTypeId><PrinterResolution>)" + resolution +
+                    R"(</PrinterResolution><ValidRasterFormatIds>11)"
                     R"(</ValidRasterFormatIds></PrintMode></PrintModes><RasterFormats><RasterFormat id='11'>)"
-                    R"(<Plane layout='RRRRRRRRGGGGGGGGBBBBBBBB' hres='300' vres='300'/></RasterFormat>)"
-                    R"(</RasterFormats></PrinterInfo>"})");
+                    R"(<Plane layout='RRRRRRRRGGGGGGGGBBBBBBBB' hres=')" +
+                    resolution + "' vres='" + resolution + R"('/></RasterFormat></RasterFormats></PrinterInfo>"})");
     }
 
     // What a command says of `input`, which it gets as its standard input. It must succeed.
@@ -345,6 +346,32 @@ TEST_F(HpPrinters, papersOfAnotherModelAreNotThoseOfTheSetupAndItsPagesAreNotPri
     EXPECT_TRUE(waitUntil([&] { return server.log().find("but its media set-up is for an HP") != std::string::npos; }));
     EXPECT_THAT(server.client("settings media " + printer.name), testing::Not(HasSubstr("Vellum")));
     EXPECT_THAT(printer.printDocument(strip).messages, HasSubstr("its paper \"Canvas\". If it was exchanged"));
+}
+
+TEST_F(HpPrinters, printWithThePaperAndPrintModeThatTheSettingsShow)
+{
+    listOnly("Canvas");
+    const SHORTPAUSES pauses;
+    NETWORK network;
+    SCRIPTEDPRINTER host(network);
+    start();
+    const ADDEDPRINTER printer(server, "drv-hp-z6800-contone", {.address = host.address});  // while it is off
+    const std::string settings = "settings media " + printer.name;
+    const auto expectToPrintWith = [&](const std::string& paper, const std::string& mode) {
+        ASSERT_TRUE(waitUntil([&] { return server.client(settings).find(paper) != std::string::npos; }));
+        EXPECT_THAT(server.client(settings), HasSubstr(mode));
+        const PRINTOUT out = printer.printDocument(strip);
+        EXPECT_TRUE(out.printed) << out.messages;
+    };
+    host.onHttp(80, [](const HTTPREQUEST&) { return httpAnswer("<Serviceability/>"); });
+    host.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+    expectToPrintWith("Canvas", "300dpi");
+
+    server.client(settings + " 'Paper type=Canvas'");
+    listOnly("Canvas 2", "600");
+    server.end(SIGTERM);
+    server.start();  // which makes a new look at the papers due
+    expectToPrintWith("Canvas 2", "600dpi");
 }
 
 // Two printers of one model have different papers, and one of them later lists none.
