@@ -7,6 +7,7 @@
 #include "kxlib/net/budget.h"
 #include "kxlib/system/start.h"
 #include "programs/ovserver/inputs/folder_owners.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -116,6 +117,7 @@ int DropFolderAdd(const std::shared_ptr<KXINPUT>& input)
 
 void DropFolderRemove(KXINPUT& input)
 {
+    if (server_shutting_down) return;  // what is saved there meanwhile is printed after the next start
     if (input.drop_folder.empty()) ::rmdir(dropFolderPath(input).c_str());  // only when it is empty
 }
 

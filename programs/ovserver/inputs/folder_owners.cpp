@@ -80,11 +80,12 @@ bool writeFolderList(FOLDERLIST list)
     return KXReplaceFile(folder_list, lines.str()) == 0;
 }
 
+// An empty subfolder or a desktop's hidden file would be in the way of another printer's files, too.
 bool putFilesAside(const fs::path& folder)
 {
-    const std::size_t files = countFilesIn(folder);
-    if (files == 0) return true;
     std::error_code error;
+    if (!fs::exists(folder, error) || fs::is_empty(folder, error)) return true;
+    const std::size_t files = countFilesIn(folder);
     fs::path aside = folder.string() + " (not printed)";
     for (int number = 2; fs::exists(aside, error); ++number)
         aside = folder.string() + " (not printed " + std::to_string(number) + ')';
@@ -92,7 +93,7 @@ bool putFilesAside(const fs::path& folder)
     if (error)
         KXLOG(LOG_LEVEL_ERROR, "%s holds %zu files that aren't for this printer, and they can't be put aside: %s",
               folder.c_str(), files, error.message().c_str());
-    else
+    else if (files > 0)
         KXLOG(LOG_LEVEL_WARNING, "%zu files lay in %s before. They aren't printed, and are in %s now", files,
               folder.c_str(), aside.c_str());
     return !error;
