@@ -197,3 +197,46 @@ TEST(SilentPrinters, areToldOfOnceAndHoldUpNothing)
     EXPECT_EQ(server.end(SIGTERM), 0);
     EXPECT_LT(std::chrono::steady_clock::now() - stopped, 5s);
 }
+
+TEST(SilentPrinters, leaveTheirJobsToTheOthersOfTheirPool)
+{
+    const SHORTPAUSES pauses(20);
+    NETWORK network;
+    ASSERT_TRUE(network.works()) << NETWORK::missing;
+    SCRIPTEDPRINTER left(network), right(network);
+    const auto switchOn = [](SCRIPTEDPRINTER& printer, int state) {
+        printer.onDatagram(161, [state](const std::string& request) {
+            const bool asks_for_status = request.find(epson::PRINTER_STATUS.object_id) != std::string::npos;
+            return snmpAnswer(request, asks_for_status ? '\0' + statusReply(statusRecord(1, {state})) : "name");
+        });
+        printer.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+    };
+    constexpr int error = 0, idle = 4;
+    switchOn(left, idle);
+    switchOn(right, idle);
+    INSTALLATION server;
+    server.useTestClock();
+    server.start();
+    const auto add = [&](const SCRIPTEDPRINTER& host) {
+        return ADDEDPRINTER(server, "vez-adevi-va-r9000", {.resolution = "360", .address = host.address});
+    };
+    const ADDEDPRINTER first = add(left), second = add(right);
+    std::ofstream(server.root / "pool") << R"({"members": [{"key": ")" << first.name << R"("}, {"key": ")"
+                                        << second.name << R"("}]})";
+    server.client("add pool Both <" + (server.root / "pool").string());
+    std::ofstream(server.root / "page.ps") << ADDEDPRINTER::small_page;
+    const auto printPages = [&] {
+        for (int page = 0; page < 4; ++page)
+            server.client("print --no-wait --to Both " + (server.root / "page.ps").string());
+    };
+
+    left.switchOff();
+    printPages();  // half of them go there, since nobody knows yet
+    EXPECT_TRUE(waitUntil([&] { return right.received(9100).size() == 4; })) << server.client("jobs");
+
+    switchOn(left, error);
+    EXPECT_TRUE(waitUntil([&] { return server.client("printer " + first.name).find("error") != std::string::npos; }));
+    printPages();
+    EXPECT_TRUE(waitUntil([&] { return right.received(9100).size() == 8; })) << server.client("jobs");
+    EXPECT_TRUE(left.received(9100).empty());
+}

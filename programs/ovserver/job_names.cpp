@@ -4,6 +4,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/missing_item.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/status_text.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
 #include "programs/ovserver/output/status_monitor.h"
@@ -41,8 +42,10 @@ static std::string whyPrinterWaits(int printer_id)
     if (printer && !(printer->flags & PRINTER_ENABLED))
         return name + " is switched off" +
                (printer->flags & PRINTER_FAILED_CHECK ? ", since its automatic calibration check has failed" : "");
-    const std::optional<PRINTERSTATUS> status = getPrinterStatus(printer_id);
-    return status && status->silent_since ? name + " hasn't answered since " + KX_ctime(status->silent_since) : "";
+    const PRINTERSTATUS status = getPrinterStatus(printer_id).value_or(PRINTERSTATUS());
+    if (status.silent_since) return name + " hasn't answered since " + KX_ctime(status.silent_since);
+    if (!isKnownNotToPrint(status)) return "";
+    return name + " says: " + (status.errors.empty() ? printerStateText(status) : status.errors[0].text);
 }
 
 static std::string firstError(const KXJOB& job)
@@ -64,7 +67,7 @@ std::string whyJobStands(const KXJOB& job)
     if (lacks) return std::string("its ") + lacks + " was deleted";
     if (job.status == JOBSTATUS_WAITING && needs_machine && !hasMachineFor(job))
         return "the server does no such jobs itself, and no node is there that can";
-    const std::string printer = prints && job.status == JOBSTATUS_WAITING ? whyPrinterWaits(KXJobPrinterId(job)) : "";
+    const std::string printer = prints ? whyPrinterWaits(KXJobPrinterId(job)) : "";
     if (!printer.empty()) return printer;
     return job.waits_for;
 }

@@ -15,6 +15,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -106,6 +107,13 @@ int KXJobPrinterId(const KXJOB& job);  // its own, else its page set-up's; 0 = n
 // The job's printer was deleted, or before rendering a set-up that leads to it. Such a job waits and is passed over
 // until the item is restored or the job gets another.
 bool KXJobLacksPrinter(const KXJOB& job);
+
+// Printers that are known not to print now, since they are silent or have an error. This replaces the last list.
+void KXJobPassOverPrinters(std::set<int> printers);
+bool KXPrinterCanPrint(int printer_id);  // false: it is one of those, or switched off
+// The member of the job's pool that can print it when its own printer can't. Unset: there is none, or no need of it.
+KXKEY_ELEMENT KXJobOtherMember(const KXJOB& job);
+
 // The printer has all of a copy: from here on a kill doesn't repeat it, though its delivery may still go on.
 void KXJobCopyPrinted(KXJOB& job);
 

@@ -76,14 +76,16 @@ TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
 {
     PAGESETUPPOOL pool;
     const struct {
-        bool enabled;
+        bool enabled, answers;
         int jobs;
-    } printers[] = {{false, 0}, {true, 2}, {true, 1}, {true, 1}};
+    } printers[] = {{false, true, 0}, {true, false, 0}, {true, true, 2}, {true, true, 1}, {true, true, 1}};
+    std::set<int> silent;
     unsigned id = 0;
     for (const auto& p : printers) {
         const auto printer = KXPutNewDBFile<TYPE_PRINTER>("printer", {.flags = p.enabled ? PRINTER_ENABLED : 0u});
         const auto pagesetup = KXPutNewDBFile<TYPE_PAGESETUP>("set-up", {.printer_key = printer->key});
         pool.members.push_back({.key = pagesetup->key});
+        if (!p.answers) silent.insert(printer->id);
         for (int i = 0; i < p.jobs; ++i) {
             KXJOB job = jobIn(QUEUE_RENDER, ++id);
             job.pagesetup_key = pagesetup->key;
@@ -94,8 +96,19 @@ TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
     KXJOB job = jobIn(QUEUE_SPOOL, 99, JOBSTATUS_ACTIVE);
     job.pagesetup_key = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("pool", pool)->key;
     KXJobAddToQueue(job);
+    KXJobPassOverPrinters(silent);
     KXJobPushNextQueue(99);
-    EXPECT_EQ(KXJobFindByJobIDReadonly(99)->pagesetup_key, pool.members[2].key);
+    const auto sent = KXJobFindByJobIDReadonly(99);
+    EXPECT_EQ(sent->pagesetup_key, pool.members[3].key);
+    EXPECT_FALSE(KXJobOtherMember(*sent).isSet());
+
+    silent.insert(KXJobPrinterId(*sent));
+    KXJobPassOverPrinters(silent);
+    EXPECT_EQ(KXJobOtherMember(*sent), pool.members[4].key);
+    KXJOB of_one_printer = *sent;
+    of_one_printer.pool_key = {};
+    EXPECT_FALSE(KXJobOtherMember(of_one_printer).isSet());
+    KXJobPassOverPrinters({});
 }
 
 TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)

@@ -118,6 +118,7 @@ struct JOBQUEUE : LISTS {
     std::condition_variable changed;
     std::uint64_t changes = 0;      // that whoever waits for jobs has to look at
     std::set<std::string> emptied;  // folders that hold a removed document again should the power fail
+    std::set<int> passed_over;      // printers
 };
 extern JOBQUEUE& q;
 

@@ -21,17 +21,26 @@ std::size_t jobsFor(int printer)
     return jobs;
 }
 
-// The member of the pool whose printer is enabled and has the least to do.
+enum READINESS { CAN_PRINT, SILENT_OR_IN_ERROR, SWITCHED_OFF };
+READINESS readinessOf(int printer_id)
+{
+    const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id);
+    if (!printer || !(printer->flags & PRINTER_ENABLED)) return SWITCHED_OFF;
+    const std::lock_guard lock(q.mutex);
+    return q.passed_over.contains(printer_id) ? SILENT_OR_IN_ERROR : CAN_PRINT;
+}
+
+// The member of the pool whose printer is readiest and has the least to do.
 KXKEY_ELEMENT memberFor(const PAGESETUPPOOL& pool)
 {
     KXKEY_ELEMENT best;
-    std::pair<bool, std::size_t> least{true, std::numeric_limits<std::size_t>::max()};  // disabled, jobs
+    std::pair least{SWITCHED_OFF, std::numeric_limits<std::size_t>::max()};  // readiness, jobs
     for (const PAGESETUPREF& member : pool.members) {
         const std::optional<PAGESETUPREF> ref = findPagesetupRef(member.key);
         if (!ref) continue;
-        const auto printer = KXPeekDBFile<TYPE_PRINTER>(ref->printer_id);
+        const READINESS readiness = readinessOf(ref->printer_id);
         const std::lock_guard lock(q.mutex);
-        const std::pair load{!printer || !(printer->flags & PRINTER_ENABLED), jobsFor(ref->printer_id)};
+        const std::pair load{readiness, jobsFor(ref->printer_id)};
         if (load < least) {
             least = load;
             best = member.key;
@@ -72,7 +81,10 @@ KXQUEUE jobqueue::alongRoute(const KXJOB& job, std::optional<KXJOB>& record)
     const auto changed = [&]() -> KXJOB& { return record ? *record : record.emplace(job); };
     if (job.queue == QUEUE_SPOOL)
         if (const auto pool = KXGetDBFileUsingKey<TYPE_PAGESETUPPOOL>(job.pagesetup_key))
-            if (const KXKEY_ELEMENT member = memberFor(*pool); member.isSet()) changed().pagesetup_key = member;
+            if (const KXKEY_ELEMENT member = memberFor(*pool); member.isSet()) {
+                changed().pool_key = job.pagesetup_key;
+                changed().pagesetup_key = member;
+            }
     const bool is_imaged = job.queue == QUEUE_IMAGE || job.queue == QUEUE_ASSET;
     if (is_imaged && !job.document_name.empty()) {  // it is a page of its own now
         changed().document_name.clear();
@@ -83,6 +95,31 @@ KXQUEUE jobqueue::alongRoute(const KXJOB& job, std::optional<KXJOB>& record)
 
 // After a stop, and when others needed the room, a document that has begun goes on first.
 bool jobqueue::goesInFront(const KXJOB& job, KXQUEUE queue) { return queue == QUEUE_IMAGE && job.document_page > 0; }
+
+void KXJobPassOverPrinters(std::set<int> printers)
+{
+    {
+        const std::lock_guard lock(q.mutex);
+        if (q.passed_over == printers) return;
+        q.passed_over = std::move(printers);
+    }
+    KXJOBNotifyQueueListeners();
+}
+
+bool KXPrinterCanPrint(int printer_id) { return readinessOf(printer_id) == CAN_PRINT; }
+
+KXKEY_ELEMENT KXJobOtherMember(const KXJOB& job)
+{
+    // A media set-up that somebody has chosen for the job may not fit the others.
+    if (!job.pool_key.isSet() || job.media_key.isSet() || KXPrinterCanPrint(KXJobPrinterId(job))) return {};
+    PAGESETUPPOOL pool = KXGetDBFileUsingKey(job.pool_key).value_or(PAGESETUPPOOL());
+    const bool was_moved = std::ranges::count(pool.members, job.pagesetup_key, &PAGESETUPREF::key) == 0;
+    std::erase_if(pool.members, [](const PAGESETUPREF& member) {
+        const std::optional<PAGESETUPREF> ref = findPagesetupRef(member.key);
+        return !ref || !KXPrinterCanPrint(ref->printer_id);
+    });
+    return was_moved ? KXKEY_ELEMENT() : memberFor(pool);
+}
 
 int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
 {

@@ -6,6 +6,7 @@
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/status_monitor.h"
+#include "programs/ovserver/scheduler/pool_jobs.h"
 #include "shared/render/job/process.h"
 
 OUTPUTINFO outputinfo;
@@ -27,6 +28,8 @@ void KXOutputQueueManager()
     for (std::uint64_t seen = 0; !server_shutting_down; seen = KXJobsAwait(seen)) {
         for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PRINTER)) {
             const auto printer = KXPeekDBFile<TYPE_PRINTER>(item.id);
+            if (!KXPrinterCanPrint(item.id))
+                for (const auto& job : KXJobGetPrintQueue(item.id)) goToOtherMember(*job);
             if (printer && printer->flags & PRINTER_ENABLED && KXJobGetNextToPrint(item.id)) startPrinting(item.id);
         }
         KXDuplexingAndNestingManager();

@@ -197,6 +197,7 @@ TEST_F(Output, theLogTellsOnceWhyAJobWaitsForItsPrinter)
         job.printer_id = KXPutNewDBFile<TYPE_PRINTER>("off" + name, printer)->id;
         job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = "page", .size = 4}}}};
         if (tried_before) job.waits_for = reason;
+        job.pool_key = KXKEY_ELEMENT{1, 1};
         ASSERT_EQ(KXJobAddToQueue(job), 0);
     }
     ASSERT_EQ(KXInitialiseOutputs(), 0);
@@ -206,6 +207,7 @@ TEST_F(Output, theLogTellsOnceWhyAJobWaitsForItsPrinter)
             return job->submit_time != 0 && job->status == JOBSTATUS_WAITING;
         }));
         EXPECT_TRUE(KXJobFindByJobIDReadonly(id)->waits_for.starts_with("Cannot connect"));
+        EXPECT_TRUE(KXJobFindByJobIDReadonly(id)->pool_key.isSet()) << "another printer may print it";
         EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, id).size(), id == fresh ? 1u : 0u);
     }
 }
@@ -224,6 +226,7 @@ TEST_F(Output, aJobThatItsPrinterKeepsBreakingOffIsHeldUntilItIsReleased)
     std::ofstream("page") << "page";
     std::filesystem::resize_file("page", more_than_buffers_hold);
     KXJOB job{.name = "page", .id = 13, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
+    job.pool_key = KXKEY_ELEMENT{1, 1};
     job.printer_id = KXPutNewDBFile<TYPE_PRINTER>("plotter", printer)->id;
     job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = "page", .size = more_than_buffers_hold}}}};
     ASSERT_EQ(KXJobAddToQueue(job), 0);
@@ -237,6 +240,7 @@ TEST_F(Output, aJobThatItsPrinterKeepsBreakingOffIsHeldUntilItIsReleased)
     for (int tries = 0; tries < 3; ++tries) ASSERT_TRUE(breakOff());
     ASSERT_TRUE(until([] { return KXJobFindByJobIDReadonly(13)->status == JOBSTATUS_HELD; }));
     EXPECT_EQ(KXJobFindByJobIDReadonly(13)->waits_for, "Job page is held: plotter has broken it off 3 times");
+    EXPECT_FALSE(KXJobFindByJobIDReadonly(13)->pool_key.isSet()) << "another printer would print it twice";
     KXJobSetStatus(13, JOBSTATUS_WAITING);
     EXPECT_TRUE(breakOff());
 }

@@ -139,6 +139,7 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
         if (abort || !isSwitchedOn(printer_id)) return STOPPED;
         const unsigned before = job.copies_printed;
         const int result = deliverCopy(printer_id, job, delivery, abort);
+        if (result != DELIVERY_NOT_BEGUN) job.pool_key = {};
         // Drivers also answer 0 when they were stopped. A destination's 0 holds: the printer has that copy and must not
         // get it again.
         if (abort && (result != 0 || delivery.by_driver)) return STOPPED;
@@ -201,9 +202,11 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
         queued.log = job.log;
         queued.pagesetup = job.pagesetup;
         queued.media = job.media;
+        queued.pool_key = {};  // another printer mustn't get what this one may have begun with
     });
 
     const OUTCOME outcome = deliverWithNews(printer_id, printer, job, abort);
+    if (job.pool_key.isSet()) KXJobUpdate(id, [&](KXJOB& queued) { queued.pool_key = job.pool_key; });
     if (outcome != BROKEN_OFF) breaks = {};
     else breaks = {id, breaks.job_id == id ? breaks.count + 1 : 1};
     switch (outcome) {

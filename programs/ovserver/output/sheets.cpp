@@ -71,6 +71,8 @@ KXJOB joinedJob(const JOINEDJOB& joined)
     job.printer_id = KXJobPrinterId(first);
     job.driver_file_name = first.driver_file_name;
     job.pagesetup_key = first.pagesetup_key;
+    const auto is_of_pool = [&](const auto& source) { return source->pool_key == first.pool_key; };
+    if (std::ranges::all_of(joined.sources, is_of_pool)) job.pool_key = first.pool_key;
     job.pagesetup = first.pagesetup;
     job.media_key = first.media_key;
     job.media = first.media;

@@ -1,6 +1,7 @@
 #include "programs/ovserver/output/status_monitor.h"
 
 #include "kxlib/items/output.h"
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/destination.h"
@@ -16,10 +17,25 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
+#include <set>
 
 namespace {
 
 bool has(const std::vector<int>& ids, int id) { return std::ranges::find(ids, id) != ids.end(); }
+
+void tellPools()
+{
+    static std::mutex in_turn;  // the last one to tell has seen the last change
+    const std::lock_guard turn(in_turn);
+    std::set<int> printers;
+    {
+        const std::shared_lock lock(outputinfo.lock);
+        for (const auto& monitor : outputinfo.monitors)
+            if (monitor->status && isKnownNotToPrint(*monitor->status))
+                printers.insert(monitor->printer_ids.begin(), monitor->printer_ids.end());
+    }
+    KXJobPassOverPrinters(std::move(printers));
+}
 
 // On the monitor's own thread.
 int updateOutputDriverStatusFromMonitor(int printer_id, const PRINTERSTATUS& status)
@@ -34,6 +50,7 @@ int updateOutputDriverStatusFromMonitor(int printer_id, const PRINTERSTATUS& sta
         (*monitor)->status = status;
         sharing = (*monitor)->printer_ids;
     }
+    tellPools();
     for (const int id : sharing) CmdBroadcastPrinterStatusChanged(id);
     return 0;
 }
@@ -158,6 +175,7 @@ void updateStatusMonitors()
         if (!has(ids, item.id)) ids.push_back(item.id);
     for (const int id : ids)
         if (!server_shutting_down) updateStatusMonitor(id);
+    tellPools();
 }
 
 }  // namespace
@@ -185,6 +203,11 @@ std::optional<PRINTERSTATUS> getPrinterStatus(int printer_id)
             return status;
         }
     return std::nullopt;
+}
+
+bool isKnownNotToPrint(const PRINTERSTATUS& status)
+{
+    return status.silent_since != 0 || status.state == PRINTERSTATE_ERROR || status.state == PRINTERSTATE_MEDIA_NEEDED;
 }
 
 bool isAboutToTellMore(int printer_id)

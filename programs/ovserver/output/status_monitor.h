@@ -29,6 +29,8 @@ struct OUTPUTMONITOR {
 
 std::shared_ptr<OUTPUTMONITOR> findStatusMonitor(int printer_id);  // or null
 std::optional<PRINTERSTATUS> getPrinterStatus(int printer_id);     // the last that it told
+// It is silent, or has an error. One that is busy, warms up or tells nothing may well print next.
+bool isKnownNotToPrint(const PRINTERSTATUS& status);
 // Whether a printer that was just added can be expected to tell more soon: its status, papers and the like. It is asked
 // again without the usual pause as long as somebody wants to know this.
 bool isAboutToTellMore(int printer_id);
