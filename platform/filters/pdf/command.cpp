@@ -163,14 +163,20 @@ std::string announcePlates(const std::vector<std::string>& spots)
     return "<< /SeparationColorNames [" + namesOf(spots) + " ] " + orderOf(spots) + " >> setpagedevice";
 }
 
+// Both readers count the spot colours of a page before they draw it, but don't look everywhere. The device would draw
+// no more plates than that, and write whatever its memory holds for the others. Without a count it draws all of
+// MaxSpots.
+constexpr const char* DRAW_ALL_PLATES =
+    "/newpdf_device_setup [ /dup cvx /NumSpots -1 /put cvx /newpdf_device_setup load /exec cvx ] cvx def";
+
 // The older reader announces a plate for each spot colour that a page lists: films would be made of those that it never
 // uses, and mixtures would get plates. The list stands in userdict when the reader takes it into what it asks of the
 // device for the page, and nothing else can be put in its place: so here userdict answers with these when it is asked
-// for that list.
+// for that list, and takes the count of plates out of the reader's hands (see DRAW_ALL_PLATES).
 std::string announceOnly(const std::vector<std::string>& spots)
 {
     return "/UserDictionary userdict def /userdict { UserDictionary count 1 gt { 1 index /SeparationColorNames eq"
-           " { pop << /SeparationColorNames [" +
+           " { pop /PageSpotColors -1 def << /SeparationColorNames [" +
            namesOf(spots) + " ] >> " + (spots.empty() ? "" : orderOf(spots) + " def") + " } if } if } def";
 }
 
@@ -187,8 +193,7 @@ unsigned bandHeight(const DRAWING& drawing)
     constexpr unsigned least_in_postscript = 7000;  // pixels: wider pages may come than its first comments promise
     const unsigned width = drawing.postscript ? std::max(drawing.widest, least_in_postscript) : drawing.widest;
     if (!width) return if_width_is_unknown;
-    // Only of a PDF page it is known how many spot colours it has.
-    const unsigned planes = !drawing.spots ? 4 : drawing.postscript ? 4 + MAX_SPOTS : 8;
+    const unsigned planes = drawing.spots ? 4 + drawing.most_spots : 4;
     const std::size_t line = std::size_t{width} * planes * drawing.bits / 8;
     return unsigned(std::clamp(BAND_MEMORY / 9 / line, fewest, most));
 }
@@ -249,13 +254,15 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     if (drawing.gothic) list.push_back("-I" + std::string(FONT_LISTS));
     if (std::filesystem::exists(ASIAN_FONT)) list.push_back("-sCIDFSubstFont=" + std::string(ASIAN_FONT));
     if (drawing.spots) {
-        list.push_back("-dMaxSpots=" + std::to_string(MAX_SPOTS));
+        list.push_back("-dMaxSpots=" + std::to_string(drawing.most_spots));
         list.push_back("-dMaxBitmap=0");  // small pages are drawn in bands too: as a whole, they lose transparent spots
         list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
         if (drawing.eps) list.insert(list.end(), {"-c", KEEP_EPS_CORNER, "-f"});
         if (!drawing.only_plates.empty()) list.insert(list.end(), {"-c", announcePlates(drawing.only_plates), "-f"});
-        if (!drawing.postscript && drawing.reader == OLDER_READER)
-            list.insert(list.end(), {"-c", announceOnly(drawing.only_plates), "-f"});
+        if (!drawing.postscript)
+            list.insert(
+                list.end(),
+                {"-c", drawing.reader == OLDER_READER ? announceOnly(drawing.only_plates) : DRAW_ALL_PLATES, "-f"});
     } else if (drawing.blends_light) {
         list.push_back("-sDEVICE=bitrgbtags");
     } else if (drawing.bits == 16) {

@@ -23,6 +23,7 @@ struct DRAWING {
     std::string document = "document", press_profile = "press.icc", rgb_profile = "rgb.icc";
     bool postscript = false, eps = false;
     bool spots = false;                    // a plate for each spot colour
+    unsigned most_spots = 60;              // in a document; further ones are drawn in the colour that it has for them
     std::vector<std::string> only_plates;  // of these spot colours, used or not; none: of those that the page uses
     bool rgb = false;           // pages without such plates are drawn in the RGB profile, not in the press profile
     bool blends_light = false;  // these pages are drawn so for any printer, then converted into the press profile
@@ -52,7 +53,5 @@ struct DRAWING {
         return next == pages.end() ? page + 1 : *next;
     }
 };
-
-constexpr unsigned MAX_SPOTS = 60;  // the default of 10 would turn further ones into CMYK
 
 std::optional<KXPROGRAM> commandFor(const DRAWING&);  // empty after logging

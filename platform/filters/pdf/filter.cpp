@@ -123,6 +123,7 @@ DRAWING READER::drawingFor(KIND kind) const
     if (pages.empty()) return run;
     const auto [has_plates, has_mixtures, newer_reader, blends_light] = kind;
     run.spots = has_plates;
+    run.most_spots = std::min(run.most_spots, unsigned(spots.size()));
     run.blends_light = blends_light;
     run.black_ink_is_black |= blends_light;
     if (newer_reader) run.reader = NEWER_READER;

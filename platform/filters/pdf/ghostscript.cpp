@@ -293,7 +293,7 @@ int GHOSTSCRIPT::readPsdHead(DRAWNPAGE& page)
     const std::uint8_t* head = need(26);
     if (!head || std::memcmp(head, "8BPS", 4) != 0) return -1;
     planes_ = big16(head + 12);
-    if (planes_ > 4 + MAX_SPOTS) return -1;
+    if (planes_ > 4 + drawing_.most_spots) return -1;
     page.height = big32(head + 14);
     page.width = big32(head + 18);
     take(26);

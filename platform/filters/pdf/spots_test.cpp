@@ -98,3 +98,43 @@ TEST_F(PdfFilter, drawsMixturesInTheirOwnColourUnlessThePrinterHasAnInkOfThem)
         EXPECT_EQ((std::array{spot.L, spot.a, spot.b}), (std::array{65., 70., 80.}));
     }
 }
+
+// Where Ghostscript itself doesn't look for spot colours before it draws a page.
+TEST_F(PdfFilter, drawsThePlatesOfSpotsWhereverTheyAreNamed)
+{
+    const std::string gold = "/ColorSpace<</S[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]"
+                             "/C1[0 0.3 0.8 0]>>]>>",
+                      area = "/S cs 1 scn 0 0 4 4 re f", rest = "0 1 0 0 k 4 0 4 4 re f ";
+    std::string inherited = pdf({{"", rest + area}});
+    inherited.insert(inherited.find("/Type/Pages") + 11, "/Resources<<" + gold + ">>");
+    const struct {
+        const char* what;
+        std::string file;
+    } cases[] = {
+        {"in the page tree", inherited},
+        {"in a font's letters",
+         pdf({{"/Resources<</Font<</F 3 0 R>>>>", rest + "BT /F 1 Tf (A) Tj ET"}},
+             {"<</Type/Font/Subtype/Type3/FontBBox[0 0 8 4]/FontMatrix[1 0 0 1 0 0]/FirstChar 65/LastChar 65/Widths[8]"
+              "/Encoding<</Differences[65/A]>>/CharProcs<</A 4 0 R>>/Resources<<" +
+                  gold + ">>>>",
+              stream("", "8 0 d0 " + area)})},
+        {"in a state of a button",
+         pdf({{"/Annots[<</Type/Annot/Subtype/Widget/FT/Btn/T(a)/F 4/Rect[0 0 8 4]/AS/On/AP<</N<</On 3 0 R>>>>>>]",
+               rest}},
+             {stream("/Subtype/Form/BBox[0 0 8 4]/Resources<<" + gold + ">>", area)})},
+    };
+    for (const SERVER_COLOURSPACE printer : {CS_CMYK, CS_RGB}) {
+        pagesetup.colourspace = printer;
+        pagesetup.device_spots = {{.name = "Gold", .band_type = BAND_METALLIC}};
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.what);
+            std::vector<DRAWN> pages;
+            ASSERT_EQ(draw(c.file, pages), 1);
+            ASSERT_EQ(pages.at(0).page.colours.size(), 5u);
+            for (unsigned y = 0; y < 4; ++y) {
+                EXPECT_EQ(pages[0].at(1, y), (PIXEL{{0, 0, 0, 0, 255}}));
+                EXPECT_EQ(pages[0].at(6, y), (PIXEL{{0, 255, 0, 0, 0}}));
+            }
+        }
+    }
+}
