@@ -32,8 +32,7 @@ void understand(PDFDOCUMENT& document, const std::string& line)
     if (word == "font") document.irreplaceable_fonts.insert(rest);
     if (word == "composite") document.composite_fonts.insert(rest);
     document.lacks_gothic |= word == "gothic";
-    document.needs_password |= word == "password";
-    document.is_cut |= word == "cut";
+    if (word == "refused") document.refusal = rest;
     if (word == "warning") KXLOG(LOG_LEVEL_WARNING, "%s", rest.c_str());
     if (word == "error") KXLOG(LOG_LEVEL_DETAIL, "The document can't be inspected: %s", rest.c_str());
 }

@@ -48,8 +48,7 @@ struct PDFDOCUMENT {
     std::set<std::string> composite_fonts;      // and parts of others; text in an ordinary one would be wrong
     bool lacks_gothic = false;                  // Japanese text lacks its fonts, which are all without serifs
     bool lacks_room = false;                    // for what would have to be drawn in place of the document
-    bool needs_password = false;
-    bool is_cut = false;  // Ghostscript would draw what is left without a word: pages without their fonts or pictures
+    std::string refusal;                        // why it can't be printed, with its name for the subject; usually none
 };
 
 // Which of the document's inks get plates. What gets none is drawn in the colour that the document has for it.

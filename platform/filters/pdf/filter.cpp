@@ -301,10 +301,8 @@ bool inspectDocument(READER& reader, const KXJOB& job, const PAGESETUP& pagesetu
         KXNoteFailureCause(FAILURE_NO_ROOM);
         return false;
     }
-    if (document->needs_password || document->is_cut) {
-        KXLOG(LOG_LEVEL_ERROR, "%s %s", job.name.c_str(),
-              document->is_cut ? "is incomplete: the end of the file is missing. Send it again"
-                               : "requires a password. Save it without one, and send it again");
+    if (!document->refusal.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "%s %s", job.name.c_str(), document->refusal.c_str());
         return false;
     }
     reader.pages = document->pages;

@@ -5,7 +5,8 @@ namespace {
 // The text that the field has and doesn't show.
 std::string textLackedBy(QPDFObjectHandle field)
 {
-    QPDFObjectHandle look = field.getKey("/AP").getKey("/N"), kind, value;
+    QPDFObjectHandle looks = field.getKey("/AP"), kind, value;
+    QPDFObjectHandle look = looks.isDictionary() ? looks.getKey("/N") : looks;
     for (int depth = 0; field.isDictionary() && depth < DEEPEST; field = field.getKey("/Parent"), ++depth) {
         if (!kind.isInitialized() && field.hasKey("/FT")) kind = field.getKey("/FT");
         if (!value.isInitialized() && field.hasKey("/V")) value = field.getKey("/V");

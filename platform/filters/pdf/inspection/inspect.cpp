@@ -7,15 +7,16 @@
 //   font NAME             no other font can take its place: the text would be random signs
 //   composite NAME        a font whose text no ordinary font can show
 //   gothic                Japanese text lacks its fonts, which are all without serifs
-//   password              it can't be read without one
-//   cut                   it is damaged and lacks its end
+//   refused TEXT          why it can't be printed, with its name for the subject
 //   warning TEXT          for the user
 //   error TEXT            it can't be read; the exit code is 1
 //   ready                 the document can be drawn
 //   looked PAGE DAMAGED   for each page, while the document is drawn: whether it has damaged data
 
 #include "cmyk_profiles.h"
+#include "comment_windows.h"
 #include "damage.h"
+#include "double_masks.h"
 #include "empty_drawings.h"
 #include "even_gradients.h"
 #include "fields.h"
@@ -34,6 +35,7 @@
 #include "kxlib/system/decoder.h"
 
 #include <qpdf/QPDF.hh>
+#include <qpdf/QPDFEmbeddedFileDocumentHelper.hh>
 #include <qpdf/QPDFExc.hh>
 #include <qpdf/QPDFPageDocumentHelper.hh>
 #include <qpdf/QPDFSystemError.hh>
@@ -85,6 +87,16 @@ void say(const char* kind, const std::exception& error)
     std::cout << kind << ' ' << text.substr(0, text.find('\n')) << '\n';
 }
 
+void refuse(const char* why) { std::cout << "refused " << why << "\nready\n"; }
+
+// Its pages only say that the documents are attached to it, unless it asks viewers to show them as usual.
+bool isPortfolio(QPDF& pdf)
+{
+    QPDFObjectHandle collection = pdf.getRoot().getKey("/Collection");
+    return collection.isDictionary() && !collection.getKey("/View").isNameAndEquals("/H") &&
+           QPDFEmbeddedFileDocumentHelper(pdf).hasEmbeddedFiles();
+}
+
 void write(QPDF& pdf, const std::string& path)
 {
     try {
@@ -101,13 +113,37 @@ void write(QPDF& pdf, const std::string& path)
     }
 }
 
+// Of some documents only the attachments are encrypted, and these aren't printed.
+std::unique_ptr<QPDF> open(const char* path, bool cut)
+{
+    const auto openWith = [&](const char* key) {
+        auto pdf = std::make_unique<QPDF>();
+        pdf->setSuppressWarnings(true);
+        pdf->setAttemptRecovery(!cut);
+        pdf->setPasswordIsHexKey(key);
+        pdf->processFile(path, key);
+        return pdf;
+    };
+    try {
+        return openWith(nullptr);
+    } catch (const QPDFExc& error) {
+        if (error.getErrorCode() != qpdf_e_password) throw;
+        std::unique_ptr<QPDF> pdf = openWith("00");
+        int revision = 0, permissions = 0, version = 0;
+        QPDF::encryption_method_e streams = QPDF::e_unknown, strings = QPDF::e_unknown, files = QPDF::e_unknown;
+        pdf->isEncrypted(revision, permissions, version, streams, strings, files);
+        constexpr int first_with_methods = 4;
+        if (version < first_with_methods || streams != QPDF::e_none || strings != QPDF::e_none) throw;
+        return pdf;
+    }
+}
+
 void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATES plates,
              std::set<std::string> printer_inks)
 {
-    QPDF pdf;
-    pdf.setSuppressWarnings(true);
-    pdf.setAttemptRecovery(!cut);
-    pdf.processFile(path);
+    const std::unique_ptr<QPDF> opened = open(path, cut);
+    QPDF& pdf = *opened;
+    if (isPortfolio(pdf)) return refuse("is a portfolio of several documents. Send its documents one by one");
     QPDFPageDocumentHelper pages(pdf);
     pages.pushInheritedAttributesToPage();
 
@@ -118,6 +154,8 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
     SOFTLETTERS soft_letters;
     EMPTYFIELDS fields(pdf.getRoot());
     LAYERSOFPRINT layers(pdf.getRoot());
+    COMMENTWINDOWS comment_windows;
+    DOUBLEMASKS double_masks;
     BARECODESTREAMS codestreams;
     EMPTYDRAWINGS empty_drawings;
     EVENGRADIENTS even_gradients;
@@ -125,8 +163,9 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
     LINEART line_art;
     CMYKPROFILES profiles;
     GROUPS groups;
-    std::vector<FINDER*> finders{&inks,   &missing_parts, &fonts,          &soft_letters,   &fields,
-                                 &layers, &codestreams,   &empty_drawings, &even_gradients, &repeated_gradients};
+    std::vector<FINDER*> finders{&inks,         &missing_parts,  &fonts,          &soft_letters,
+                                 &fields,       &layers,         &codestreams,    &comment_windows,
+                                 &double_masks, &empty_drawings, &even_gradients, &repeated_gradients};
     if (in_light) finders.push_back(&overprint);
     else finders.insert(finders.end(), {&line_art, &profiles, &groups});
 
@@ -150,7 +189,9 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
                   << ". Print the form into a new PDF file and send that\n";
     if (fonts.lacksGothic()) std::cout << "gothic\n";
 
-    bool changed = false;
+    // Ghostscript would draw the attachments, or ask for their password.
+    bool changed = pdf.getRoot().hasKey("/Collection") || (pdf.isEncrypted() && !pdf.userPasswordMatched());
+    pdf.getRoot().removeKey("/Collection");
     for (FINDER* const finder : finders) changed |= finder->change();
     if (changed) write(pdf, exact);
     std::cout << "ready" << std::endl;
@@ -187,6 +228,7 @@ int main(int argc, char** argv)
             say("error", error);
             return 1;
         }
-        std::cout << (locked ? "password\n" : "cut\n") << "ready\n";
+        refuse(locked ? "requires a password. Save it without one, and send it again"
+                      : "is incomplete: the end of the file is missing. Send it again");
     }
 }

@@ -97,3 +97,42 @@ TEST_F(Inspection, keepsStripesOfGradients)
                 << direction << ' ' << place;
     }
 }
+
+// Ghostscript alone would print the comment and one mask too many, ask for a password and draw the attachment.
+TEST_F(Inspection, drawsWhatAViewerShows)
+{
+    const auto blackPage = [](const char* place, const std::string& more,
+                              const std::vector<std::string>& objects = {}) {
+        std::vector<std::string> all{packed("", "0 0 8 4 re f", true)};
+        all.insert(all.end(), objects.begin(), objects.end());
+        std::string document = pdf("", all);
+        return document.insert(document.find(place), more);
+    };
+    const std::string picture = "/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8",
+                      unknown(32, 'x'), attachment = pdf("", {packed("", "", true)});
+    const struct {
+        const char* what;
+        std::string file;
+    } cases[] = {
+        {"a comment whose window is open",
+         blackPage("/Parent", "/Annots[<</Type/Annot/Subtype/Popup/Open true/F 4/Rect[0 0 8 4]>>]")},
+        {"a picture with a soft mask and a hard one",
+         pdf("/XObject<</P 5 0 R>>",
+             {packed("", "8 0 0 4 0 0 cm /P Do", true), packed(picture + "/SMask 6 0 R/Mask[0 0]", {"\0", 1}, true),
+              packed(picture, "\xFF", true)})},
+        {"encrypted attachments",
+         blackPage("/Root", "/ID[<00><00>]/Encrypt<</Filter/Standard/V 4/R 4/Length 128/P -4/O(" + unknown + ")/U(" +
+                                unknown + ")/CF<</StdCF<</CFM/AESV2/Length 16>>>>/EFF/StdCF>>")},
+        {"attachments of a portfolio that is shown as a document",
+         blackPage(
+             "/Pages 2",
+             "/Collection<</View/H>>/Names<</EmbeddedFiles<</Names[(a)<</Type/Filespec/F(a)/EF<</F 5 0 R>>>>]>>>>",
+             {packed("", attachment + std::string(400, ' '), true)})},
+    };
+    for (const auto& c : cases) {
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(c.file, pages), 1) << c.what;
+        ASSERT_EQ(pages.size(), 1u) << c.what;
+        EXPECT_EQ(pages[0].at(4, 1), (PIXEL{{0, 0, 0, 255}})) << c.what;
+    }
+}

@@ -13,10 +13,9 @@ std::vector<QPDFObjectHandle> members(QPDFObjectHandle owner, const char* key)
 
 }  // namespace
 
-USES LAYERSOFPRINT::page(QPDFObjectHandle page)
+USES LAYERSOFPRINT::annotation(QPDFObjectHandle note)
 {
-    for (QPDFObjectHandle note : members(page, "/Annots"))
-        if (note.isDictionary() && note.getKey("/OC").isDictionary()) notes_.push_back(note);
+    if (note.getKey("/OC").isDictionary()) notes_.push_back(note);
     return 0;
 }
 

@@ -6,7 +6,7 @@
 class LAYERSOFPRINT final : public FINDER {
 public:
     explicit LAYERSOFPRINT(QPDFObjectHandle catalogue) : catalogue_(catalogue) {}
-    USES page(QPDFObjectHandle) override;
+    USES annotation(QPDFObjectHandle) override;
     bool change() override;
 
 private:

@@ -33,9 +33,9 @@ USES WALK::uses(QPDFObjectHandle page)
     QPDFObjectHandle annotations = page.getKey("/Annots");
     for (int i = 0; annotations.isArray() && i < annotations.getArrayNItems(); ++i) {
         QPDFObjectHandle note = annotations.getArrayItem(i);
-        if (!note.isDictionary() || !note.getKey("/AP").isDictionary()) continue;
-        found |=
-            ask([&](FINDER& finder) { return finder.annotation(note); }) | appearance(note.getKey("/AP").getKey("/N"));
+        if (!note.isDictionary()) continue;
+        found |= ask([&](FINDER& finder) { return finder.annotation(note); });
+        if (note.getKey("/AP").isDictionary()) found |= appearance(note.getKey("/AP").getKey("/N"));
     }
     return found;
 }
