@@ -153,3 +153,52 @@ TEST_F(PdfFilter, drawsAPageAsAWholeWhenGhostscriptCrashesInBands)
     }
     fs::remove_all(folder);
 }
+
+TEST_F(PdfFilter, failsWhenTheEndOfPostScriptIsMissing)
+{
+    const std::string setup = "<</PageSize[8 4]>>setpagedevice\n", page = "%%Page: 1 1\n0 0 4 4 rectfill\nshowpage\n",
+                      end = "%%Trailer\n%%EOF\n";
+    const struct {
+        const char* what;
+        std::string file;
+        int result;
+        std::size_t pages;
+    } cases[] = {
+        {"whole", "%!PS-Adobe-3.0\n%%Pages: 2\n" + setup + page + page + end, 1, 2},
+        {"cut between pages", "%!PS-Adobe-3.0\n%%Pages: 2\n" + setup + page, -1, 1},
+        {"cut in a page", "%!PS-Adobe-3.0\n%%Pages: (atend)\n" + setup + page + "%%Page: 2 2\n0 0 4 4 rectfill\n", -1,
+         1},
+        {"cut before the first page", "%!PS-Adobe-3.0\r%%Pages: (atend)\r/Prolog 1 def\r", -1, 0},
+        {"without the last comment", "%!PS-Adobe-3.0\n%%Pages: 2\n" + setup + page + page, 1, 2},
+        {"without the number that was to follow", "%!PS-Adobe-3.0\n%%Pages: (atend)\n" + setup + page, 1, 1},
+        {"fewer pages than announced, and its end", "%!PS-Adobe-3.0\n%%Pages: 9\n" + setup + page + end, 1, 1},
+        {"no comments", "%!PS\n" + setup + "showpage\n", 1, 1},
+        {"a picture with comments of its own",
+         "%!PS-Adobe-3.0\n" + setup + "%%Page: 1 1\n%%BeginDocument: a\n%%Page: 1 1\n%%EndDocument\nshowpage\n", 1, 1},
+        {"two documents",
+         "%!PS-Adobe-3.0\n%%Pages: 1\n" + setup + page + end + "%!PS-Adobe-3.0\n%%Pages: 2\n" + page + page, 1, 3},
+    };
+    unsigned number = 5000;
+    for (const auto& c : cases) {
+        const KXLOGJOB log(++number);
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(c.file, pages), c.result) << c.what;
+        EXPECT_EQ(pages.size(), c.pages) << c.what;
+        EXPECT_EQ(errorsOfJob(number).find("the end of the file is missing") != std::string::npos, c.result < 0)
+            << c.what;
+    }
+    job.flags2 = JOB2_PAGE_RANGE;
+    const struct {
+        const char* what;
+        unsigned range;
+        const std::string& file;
+        std::size_t pages;
+    } ranges[] = {{"the page that has come", 1, cases[1].file, 1},
+                  {"after a stop behind the last page", (3 << 16) + 0xFFFF, cases[4].file, 0}};
+    for (const auto& c : ranges) {
+        job.input_pages = {RIPJOBPAGE{.page_number = c.range}};
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(c.file, pages), 1) << c.what;
+        EXPECT_EQ(pages.size(), c.pages) << c.what;
+    }
+}

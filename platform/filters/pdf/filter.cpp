@@ -2,6 +2,7 @@
 
 #include "document.h"
 #include "ghostscript.h"
+#include "postscript.h"
 
 #include "filters/common/job_file.h"
 #include "kxlib/colour/icc.h"
@@ -90,6 +91,7 @@ struct READER {
     unsigned next = 1, last = 0;                         // page that comes next; last page, 0 = as many as come
     std::unique_ptr<PDFINSPECTION> inspection;           // null: as with pages
     unsigned page = 0, lines_left = 0;                   // that is being delivered
+    unsigned promised = 0;                               // pages that PostScript without its end must have to be whole
     const ABORTFLAG* abort = nullptr;
 
     // 0 a page, 1 no further one, -1 a failure after logging.
@@ -165,86 +167,6 @@ int READER::nextPage(DRAWNPAGE& drawn)
     const int result = drawer_->nextPage(drawn);
     if (result == 0) next = drawn.number + 1;
     return result;
-}
-
-std::string partOfFile(const std::string& path, std::uint64_t from, std::size_t size)
-{
-    std::string part(size, '\0');
-    std::ifstream file(path, std::ios::binary);
-    file.seekg(std::streamoff(from));
-    file.read(part.data(), std::streamsize(part.size()));
-    part.resize(std::size_t(file.gcount()));
-    return part;
-}
-
-constexpr std::string_view EPS_WITH_PREVIEW = "\xC5\xD0\xD3\xC6";  // a picture for programs that read no PostScript
-
-// By content; the first bytes may be job commands of a printer port.
-unsigned typeOfFile(const std::string& path)
-{
-    const std::string head = partOfFile(path, 0, 4096);
-    if (head.starts_with(EPS_WITH_PREVIEW)) return JOBTYPE_EPS;
-    const std::size_t pdf = head.find("%PDF-"), postscript = head.find("%!");
-    const bool commands = head.rfind("\x1B%-12345X", 0) == 0;
-    if (pdf != head.npos && pdf < postscript && (pdf < 1024 || commands)) return JOBTYPE_PDF;
-    if (postscript == head.npos || (!commands && head.find_first_not_of("\x04\r\n\t ") != postscript))
-        return JOBTYPE_UNKNOWN;
-    const std::string first = head.substr(postscript, head.find_first_of("\r\n", postscript) - postscript);
-    return first.find("EPSF") != first.npos ? JOBTYPE_EPS : JOBTYPE_POSTSCRIPT;
-}
-
-// Ghostscript looks for the size of an EPS picture only in comments that begin with the first byte, and fails when they
-// say that it stands in the last ones. For such a file this writes a copy with the size in its place.
-void writeSizeInFront(const std::string& path, const std::string& copy)
-{
-    constexpr std::size_t most_comments = 16 << 10, piece = 1 << 20;  // bytes
-    std::uint64_t from = 0, end = fs::file_size(path);
-    if (const std::string start = partOfFile(path, 0, 12); start.starts_with(EPS_WITH_PREVIEW) && start.size() == 12) {
-        std::uint32_t place, length;  // of the PostScript
-        std::memcpy(&place, &start[4], sizeof place);
-        std::memcpy(&length, &start[8], sizeof length);
-        from = place;
-        end = from + length;
-    }
-    const std::size_t comments = std::min<std::uint64_t>(most_comments, end - from);
-    std::string head = partOfFile(path, from, comments);
-    const std::string foot = partOfFile(path, end - comments, comments);
-    from += comments;
-    const std::size_t blanks = std::min(head.find("%!"), head.size());
-    head.erase(0, blanks);
-    bool changed = blanks > 0;
-
-    const auto lineAt = [](const std::string& text, std::size_t place) {
-        return place == text.npos ? "" : text.substr(place, text.find_first_of("\r\n", place) - place);
-    };
-    const auto comesLater = [](const std::string& line) { return line.find("(atend)") != line.npos; };
-    for (const char* comment : {"%%BoundingBox:", "%%HiResBoundingBox:"}) {
-        const std::size_t place = head.find(comment);
-        const std::string line = lineAt(head, place), size = lineAt(foot, foot.rfind(comment));
-        if (!comesLater(line)) continue;
-        head.replace(place, line.size(), size.empty() || comesLater(size) ? "%" : size);
-        changed = true;
-    }
-    if (!changed) return;
-    std::ofstream file(copy, std::ios::binary);
-    file << head;
-    for (; from < end && file; from += piece)
-        file << partOfFile(path, from, std::min<std::uint64_t>(piece, end - from));
-    if (file.flush()) return;
-    KXNoteWriteError(errno);
-    fs::remove(copy);  // and Ghostscript tells what is wrong with the original
-}
-
-// The width in inches that a PostScript file names in its first comments; 0 if there is none.
-double widthInComments(const std::string& path)
-{
-    const std::string head = partOfFile(path, 0, 16 << 10);
-    const std::size_t comment = head.find("%%BoundingBox:");
-    double left = 0, bottom = 0, right = 0;
-    if (comment == head.npos ||
-        std::sscanf(&head[comment], "%%%%BoundingBox: %lf %lf %lf", &left, &bottom, &right) != 3)
-        return 0;
-    return std::max(right - left, 0.) / 72;
 }
 
 void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
@@ -356,9 +278,14 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     usePressProfile(*reader, pagesetup);
     const PAGERANGE range = pagesOfJob(job);
     reader->next = range.first;
+    reader->page = range.first - 1;
     reader->last = range.last;
     if (!drawing.postscript && !inspectDocument(*reader, job, pagesetup, object)) return nullptr;
     if (!gatherFiles(*reader, receivedFile(job).path)) return nullptr;
+    if (job.type == JOBTYPE_POSTSCRIPT) {
+        reader->promised = pagesOfCutFile(receivedFile(job).path);
+        if (range.last) reader->promised = std::min(reader->promised, range.last);
+    }
     if (drawing.postscript)
         drawing.widest = reader->widthInPixels(widthInComments(drawing.directory + "/" + drawing.document));
     return reader->startDrawing() ? reader.release() : nullptr;
@@ -367,7 +294,13 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
 int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
 {
     DRAWNPAGE drawn;
-    if (const int result = reader.nextPage(drawn); result != 0) return result;
+    const int result = reader.nextPage(drawn);
+    if (result == 1 && reader.page < reader.promised) {
+        KXLOG(LOG_LEVEL_ERROR, "The document is incomplete: the end of the file is missing. Send it again");
+        KXNoteFailureCause(FAILURE_OF_DOCUMENT);
+        return -1;
+    }
+    if (result != 0) return result;
     reader.page = drawn.number;
     reader.lines_left = drawn.height;
     page = {};
