@@ -98,7 +98,8 @@ unsigned pagesOfCutFile(const std::string& path)
     const std::uint64_t size = fs::file_size(path);
     const std::uint64_t tail = std::min<std::uint64_t>(size, last_comments);
     if (partOfFile(path, size - tail, tail).find("%%EOF") != std::string::npos) return 0;
-    int announced = 0, begun = 0, included = 0;  // the last: documents within a page, with comments of their own
+    int announced = 0, begun = 0;  // pages
+    int included = 0;              // documents around this line that are part of a page; their comments don't count
     std::string line;
     std::ifstream file(path, std::ios::binary);
     for (std::istreambuf_iterator<char> byte(file), end; byte != end; ++byte) {
@@ -109,7 +110,7 @@ unsigned pagesOfCutFile(const std::string& path)
         included += line.starts_with("%%BeginDocument") - line.starts_with("%%EndDocument");
         if (included == 0) {
             begun += line.starts_with("%%Page:");
-            if (line.starts_with("%%Pages:")) announced = 1;  // at least, if the number stands in the last comments
+            if (line.starts_with("%%Pages:")) announced = 1;  // or more, if the number was to come at the end
             std::sscanf(line.c_str(), "%%%%Pages: %d", &announced);
         }
         line.clear();

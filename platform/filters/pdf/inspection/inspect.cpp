@@ -128,7 +128,8 @@ std::unique_ptr<QPDF> open(const char* path, bool cut)
         return openWith(nullptr);
     } catch (const QPDFExc& error) {
         if (error.getErrorCode() != qpdf_e_password) throw;
-        std::unique_ptr<QPDF> pdf = openWith("00");
+        const std::string any_key(64, '0');  // as long as the longest
+        std::unique_ptr<QPDF> pdf = openWith(any_key.c_str());
         int revision = 0, permissions = 0, version = 0;
         QPDF::encryption_method_e streams = QPDF::e_unknown, strings = QPDF::e_unknown, files = QPDF::e_unknown;
         pdf->isEncrypted(revision, permissions, version, streams, strings, files);
