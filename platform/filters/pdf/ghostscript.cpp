@@ -107,6 +107,10 @@ int GHOSTSCRIPT::fail(unsigned page, const char* what)
               KXGetVariables()->ghostscript_time_limit);
     else if (result > 128 && result < 128 + NSIG)
         KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended by signal %d", *result - 128);
+    else if (result == EXIT_MEMORY_IS_FULL)
+        KXLOG(LOG_LEVEL_ERROR,
+              "Ghostscript needs more than %u MB of memory for the page (ghostscript_memory_limit in etc/kx.conf)",
+              KXGetVariables()->ghostscript_memory_limit);
     else if (result == EXIT_DISK_IS_FULL)
         KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended before it filled the disk: No space left for the document");
     if (result == EXIT_DISK_IS_FULL) KXNoteFailureCause(FAILURE_NO_ROOM);

@@ -33,6 +33,8 @@ TEST_F(PdfFilter, endsWhatTakesTooMuch)
         {"a huge page that the document itself announces", 0, 0,
          "(%pipe%page1) (w) file dup " + headOfPage("30000000") + " writestring flushfile", -1, "is too large"},
         {"memory", 200, 0, "[ 20 { 16000000 string } repeat ]", -1, "ghostscript_memory_limit"},
+        {"memory, and goes on without it", 200, 0, "{ [ 20 { 16000000 string } repeat ] } stopped showpage", -1,
+         "ghostscript_memory_limit"},
     };
     unsigned number = 2000;
     for (const auto& c : cases) {

@@ -154,9 +154,7 @@ void MESSAGES::understand(const std::string& line)
     }
     // The older reader begins in this way whatever it repairs.
     if (startsWithOneOf(std::string_view(line).substr(text), {older ? "Error: /" : "**** Error", "Error: /"}))
-        return fail(
-            "It can't be drawn: " + line.substr(text) +
-            (holdsOneOf(line, {"VMerror"}) ? " (out of memory; see ghostscript_memory_limit in etc/kx.conf)" : ""));
+        return fail("It can't be drawn: " + line.substr(text));
     if (understandFont(page, line)) return;
     // The inspection has told wrong checksums from wrong data.
     if (drawing_.counted() && holdsOneOf(line, {"ignoring zlib error"}))

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <sys/uio.h>
@@ -42,17 +43,34 @@ ssize_t lend(void*, const char* bytes, std::size_t count)
     return ssize_t(count);
 }
 
+bool writes_page = false;
+
 }  // namespace
 
 FILE* popen(const char*, const char* mode)
 {
+    writes_page = true;
     static char buffer[PIECE];  // one output is open at a time
     FILE* const stream = ::fopencookie(nullptr, mode, {.write = lend});
     if (stream) std::setvbuf(stream, buffer, _IOFBF, sizeof buffer);
     return stream;
 }
 
-int pclose(FILE* stream) { return std::fclose(stream); }
+int pclose(FILE* stream)
+{
+    writes_page = false;
+    return std::fclose(stream);
+}
+
+// While Ghostscript reads a page, it may get over a lack of memory without a word: PostScript catches the error, or
+// gets a smaller page than it asks for. While it writes the page, it does with fewer threads.
+extern "C" void* __libc_malloc(std::size_t size);
+void* malloc(std::size_t size) noexcept
+{
+    void* const memory = __libc_malloc(size);
+    if (!memory && size && !writes_page) ::_exit(EXIT_MEMORY_IS_FULL);
+    return memory;
+}
 
 // Without its scratch files Ghostscript would crash or say that the page can't be drawn.
 int mkstemp64(char* name)
