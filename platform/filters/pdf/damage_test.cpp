@@ -166,8 +166,10 @@ TEST_F(PdfFilter, failsWhenTheEndOfPostScriptIsMissing)
     } cases[] = {
         {"whole", "%!PS-Adobe-3.0\n%%Pages: 2\n" + setup + page + page + end, 1, 2},
         {"cut between pages", "%!PS-Adobe-3.0\n%%Pages: 2\n" + setup + page, -1, 1},
-        {"cut in a page", "%!PS-Adobe-3.0\n%%Pages: (atend)\n" + setup + page + "%%Page: 2 2\n0 0 4 4 rectfill\n", -1,
-         1},
+        {"cut in a page",
+         "%!PS-Adobe-3.0\n%%Pages: (atend)\n%%BeginResource: a\n%%EOF\n%%EndResource\n" + setup + page +
+             "%%Page: 2 2\n0 0 4 4 rectfill\n",
+         -1, 1},
         {"cut before the first page", "%!PS-Adobe-3.0\r%%Pages: (atend)\r/Prolog 1 def\r", -1, 0},
         {"without the last comment", "%!PS-Adobe-3.0\n%%Pages: 2\n" + setup + page + page, 1, 2},
         {"without the number that was to follow", "%!PS-Adobe-3.0\n%%Pages: (atend)\n" + setup + page, 1, 1},

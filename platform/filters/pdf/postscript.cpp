@@ -96,8 +96,9 @@ unsigned pagesOfCutFile(const std::string& path)
 {
     constexpr std::size_t last_comments = 64 << 10, longest_comment = 255;  // bytes
     const std::uint64_t size = fs::file_size(path);
-    const std::uint64_t tail = std::min<std::uint64_t>(size, last_comments);
-    if (partOfFile(path, size - tail, tail).find("%%EOF") != std::string::npos) return 0;
+    const std::string tail = partOfFile(path, size - std::min<std::uint64_t>(size, last_comments), last_comments);
+    const std::size_t last_page = tail.rfind("%%Page:");  // fonts before it may have an end of their own
+    if (tail.find("%%EOF", last_page == tail.npos ? 0 : last_page) != tail.npos) return 0;
     int announced = 0, begun = 0;  // pages
     int included = 0;              // documents around this line that are part of a page; their comments don't count
     std::string line;
