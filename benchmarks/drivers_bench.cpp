@@ -20,11 +20,14 @@ struct ENGINE {
     std::string name;
     const char *driver, *choices = "";
 };
+constexpr const char* sheet_of_the_page =
+    "--set 'Sheet size=User defined' --set 'Sheet width for user defined page sizes=610' --set 'Sheet height for user "
+    "defined page sizes=915'";
 // clang-format off
 const ENGINE reference{"driver_escp2", "drv-epson-sc-p9500"};
 const ENGINE engines[] = {
     {"driver_escp2_white",  "drv-epson-sc-s80600", "--set 'Inks to use=Colour + White' --set 'White / Metallic generation=Automatic (clear media)'"},
-    {"driver_escpr",        "drv-epson-wf-r8590", "--set 'Sheet size=User defined' --set 'Sheet width for user defined page sizes=610' --set 'Sheet height for user defined page sizes=915'"},
+    {"driver_escpr",        "drv-epson-wf-r8590", sheet_of_the_page},
     {"driver_htm2",         "drv-epson-sc-r5000-htm"},
     {"driver_emodule",      "drv-epson-sc-p9500-htm"},
     {"driver_ivec",         "drv-canon-pro4000"},
@@ -33,7 +36,7 @@ const ENGINE engines[] = {
     {"driver_hp",           "drv-hp-z5600"},
     {"driver_hp_contone",   "drv-hp-z6800-contone"},
     {"driver_hplfp",        "drv-hp-z9-contone"},
-    {"driver_oki",          "drv-oki-pro-9000"},
+    {"driver_oki",          "drv-oki-pro-9000", sheet_of_the_page},
     {"driver_mimaki",       "drv-mimaki-jv400"},
     {"driver_flatbed",      "drv-cet-q5"},
 };

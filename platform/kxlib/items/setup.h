@@ -99,6 +99,8 @@ struct LOGO {                      // counts only when path is set
     KX_FIELDS(LOGO, path, x, y, width, height)
 };
 
+// Media set-up and job ticket are laid over a page set-up field by field: those with the same name and type are copied
+// (copyFields in store/setups.cpp). Rename such a field in all three, or it stays behind without a word.
 struct PAGESETUP {
     KXKEYTO<TYPE_PAGESETUP> key;  // its own key; a copy for a job gets the job's
     bool edited = false;          // a copy that differs from the stored item
@@ -178,6 +180,7 @@ enum : unsigned {  // MEDIASETUP::flags
     MEDIA_TURNS_BACKS = 0x20  // back sides are printed upside down, and so have their margins; set by drivers
 };
 
+// Fields that PAGESETUP has too go there, by name and type.
 struct MEDIASETUP {
     unsigned flags = 0;
     std::string driver_file_name;
@@ -221,6 +224,7 @@ enum : unsigned {
         OPTION3_EMBEDDED_ICC | OPTION3_CHART_JOB_SPOTS | OPTION3_JOB_SCREENING | OPTION3_COLOUR_ADJUSTMENT
 };
 
+// Fields that PAGESETUP has too go there, by name and type.
 struct JOBTICKET {
     double version = 1.0;
     unsigned flags = 0;
