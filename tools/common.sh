@@ -79,6 +79,13 @@ stop_server() {
     say "The server (process $id) doesn't end"; exit 1
 }
 
+# Root may have left files there, or have made the directory itself for the user whose server has run in it.
+give_to_owner() {
+    local owner
+    owner=$(find "$installation" "$installation/lock" -maxdepth 0 ! -user 0 -printf '%U:%G\n' 2>/dev/null | head -1)
+    [ "$(id -u)" != 0 ] || [ -z "$owner" ] || chown -Rh --from=0 "$owner" "$installation"
+}
+
 # Lays out the installation again when something in it has changed. What its owner has there stays. The new files are
 # written beside the old ones, so that a full disk leaves those as they are, and the server stands still only while they
 # change places. A later call makes good for one that was broken off.
@@ -99,6 +106,6 @@ lay_out() {
     cp -rlP --remove-destination "$new/." "$installation" || exit 1
     rm -r "$new"
     trap - EXIT
-    [ "$(id -u)" != 0 ] || chown -Rh --from=0 "$(stat -c %u:%g "$installation")" "$installation"
+    give_to_owner
     touch "$stamp"
 }

@@ -54,7 +54,8 @@ std::string becomeOwner(const std::string& directory)
     if (::geteuid() != 0) {
         std::error_code error;
         const std::string path = std::filesystem::canonical(directory, error);
-        return path + " belongs to " + owner->name + "; only that user and root may start its server";
+        return path + " belongs to " + owner->name +
+               "; only that user and root may start its server. Root can give it to another: chown -R USER: " + path;
     }
     if (::setgroups(owner->groups.size(), owner->groups.data()) != 0 || ::setgid(owner->group) != 0 ||
         ::setuid(owner->user) != 0)
