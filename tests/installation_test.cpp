@@ -21,6 +21,24 @@ std::string printWelcome(const INSTALLATION& server)  // what the client says on
     return server.client("print '" + (server.root / "lib/testprints/welcome.pdf").string() + "'");
 }
 
+// The command that its server was started with after the update.
+std::string update(const INSTALLATION& installation)
+{
+    const std::string preset = fs::path(KX_TREE).parent_path().filename();
+    const SHELLRESULT update =
+        shell("preset=" + preset + ' ' + KX_SOURCE + "/run update " + KXShellWord(installation.root));
+    EXPECT_EQ(update.status, 0) << update.output;
+    const std::string process = std::to_string(std::stoi(contentOf(installation.root / "lock/ovserver.lock")));
+    return contentOf("/proc/" + process + "/cmdline");
+}
+
+void endUpdated(const INSTALLATION& installation)
+{
+    const fs::path lock = installation.root / "lock/ovserver.lock";
+    shell("kill $(cat " + KXShellWord(lock) + ")");
+    EXPECT_TRUE(waitUntil([&] { return !fs::exists(lock); }));
+}
+
 }  // namespace
 
 TEST(Installation, severalRunSideBySideWithTheirOwnData)
@@ -89,7 +107,10 @@ TEST(Installation, belongsToOneUserWhoeverStartsItsServer)
     ASSERT_EQ(shell("rm " + lock + "; chown 0:0 " + list + "; chmod 600 " + list).status, 0);
     server.drop("SC-P9000", "poster.ps", "%!PS");
     server.start();
-    EXPECT_THAT(server.log(), HasSubstr("drop/SC-P9000 stay there: only etc/hot-folders tells whose they are"));
+    EXPECT_TRUE(waitUntil([&] {
+        return server.log().find("drop/SC-P9000 stay there: only etc/hot-folders tells whose they are") !=
+               std::string::npos;
+    }));
     EXPECT_TRUE(fs::exists(server.root / "drop/SC-P9000/poster.ps"));
 }
 
@@ -100,19 +121,24 @@ TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
     const std::string job = server.client("print --no-wait --test welcome.pdf");
     std::ofstream(server.root / "lib/icc/printers/printer.icc") << "the shop's own";
     std::ofstream(server.root / "lib/htdocs/index") << "old";
-    const fs::path build = fs::path(KX_TREE).parent_path(), lock = server.root / "lock/ovserver.lock";
-    const std::string id = contentOf(lock);
-    const SHELLRESULT update =
-        shell("preset=" + build.filename().string() + ' ' + KX_SOURCE + "/run update " + KXShellWord(server.root));
-    EXPECT_EQ(update.status, 0) << update.output;
+    const std::string root = KXShellWord(server.root), owner = std::to_string(::geteuid() == 0 ? 61234 : ::geteuid());
+    ASSERT_EQ(shell("chown -R " + owner + ' ' + root + "/*").status, 0);  // root has made the directory
+    EXPECT_THAT(update(server), HasSubstr("-safe"));
     EXPECT_EQ(server.end(0), 0);
-    EXPECT_NE(contentOf(lock), id);
+    EXPECT_EQ(shell("find " + root + " ! -user " + owner).output, "");
     EXPECT_NE(contentOf(server.root / "lib/htdocs/index"), "old");
     EXPECT_EQ(contentOf(server.root / "lib/icc/printers/printer.icc"), "the shop's own");
     EXPECT_THAT(server.client("jobs"), HasSubstr("welcome")) << job;
-    EXPECT_THAT(contentOf("/proc/" + std::to_string(std::stoi(contentOf(lock))) + "/cmdline"), HasSubstr("-safe"));
-    shell("kill $(cat " + KXShellWord(lock) + ")");
-    EXPECT_TRUE(waitUntil([&] { return !fs::exists(lock); }));
+    endUpdated(server);
+}
+
+TEST(Installation, ofAStoppedRenderNodeStaysOneInAnUpdate)
+{
+    INSTALLATION node({}, "ovslave");
+    node.start();
+    EXPECT_EQ(node.end(SIGTERM), 0);
+    EXPECT_THAT(update(node), HasSubstr("/bin/ovslave"));
+    endUpdated(node);
 }
 
 // Needs a disk of its own, so only a test run by root sees it.

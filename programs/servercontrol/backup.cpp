@@ -34,6 +34,13 @@ struct LOCKEDINSTALLATION {
     const bool locked = lock.take() == SERVERLOCK::TAKEN;
 };
 
+// A root's manager that is killed must leave no lock file that the owner's server can't open.
+LOCKEDINSTALLATION lockAsOwner()
+{
+    const WRITEASOWNER owner;
+    return {};
+}
+
 // The snapshot may go only when what replaces it would outlast a power cut.
 bool flushInstallation()
 {
@@ -118,7 +125,7 @@ bool backupCoversItemStore()
 
 BACKUPRESULT writeBackup(const std::string& file, const std::function<bool(int step, const std::string& item)>& proceed)
 {
-    const LOCKEDINSTALLATION installation;
+    const LOCKEDINSTALLATION installation = lockAsOwner();
     if (!installation.locked) return BACKUPRESULT::SERVER_RUNS;
     // Closing the store's files after copying them would drop the locks that this process holds on them.
     KXCloseDB();

@@ -211,11 +211,14 @@ TEST_F(Backup, aRestoreThatIsKilledIsUndoneByTheNextStart)
     EXPECT_FALSE(fs::exists("snapshot"));
 }
 
-TEST_F(Backup, whatRootRestoresBelongsToTheInstallationsOwner)
+TEST_F(Backup, whatRootLeavesBelongsToTheInstallationsOwner)
 {
     if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
     ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
     ASSERT_EQ(shell("chown -R 61234:61234 .").status, 0);
+    const auto die = [](int, const std::string&) { return std::raise(SIGKILL) == 0; };
+    EXPECT_EQ(inChild([&] { return static_cast<int>(writeBackup("killed.kxb", die)); }), 128 + SIGKILL);
+    EXPECT_EQ(shell("rm killed.kxb.part; find . ! -user 61234").output, "");
     restoreAndDie(file);
     EXPECT_EQ(inChild([&] { return becomeOwner().empty() ? undoUnfinishedRestore() : 1; }), 0);
     EXPECT_EQ(restoreBackup(file), RESTORERESULT::RESTORED);
