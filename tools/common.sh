@@ -50,10 +50,19 @@ server_process() {
     [[ -n $id && $(cat "/proc/$id/comm" 2>/dev/null) == ov* ]] && echo "$id"
 }
 
-# The systemd unit that starts the server at boot.
+# The file and the installation of each systemd unit that starts a server or render node.
+units() {
+    grep -Hs '^ExecStart=/.*/bin/ov\(server\|slave\)' /etc/systemd/system/*.service |
+        sed 's|:ExecStart=| |; s|/bin/ov[^/]*\( .*\)*$||'
+}
+
+# The unit of this installation, which may go by another path there.
 unit() {
-    command -v systemctl >/dev/null &&
-        grep -lsF "ExecStart=$installation/bin/ov" /etc/systemd/system/*.service | head -1 | sed 's|.*/||'
+    local file directory
+    command -v systemctl >/dev/null || return
+    while read -r file directory; do
+        [ "$directory" -ef "$installation" ] && basename "$file" && return
+    done < <(units)
 }
 
 # Goes on as root, unless this user may do all that follows.
