@@ -88,11 +88,13 @@ stop_server() {
     say "The server (process $id) doesn't end"; exit 1
 }
 
-# Root may have left files there, or have made the directory itself for the user whose server has run in it.
+# The user whose server has run in an installation gets the directory itself, which somebody else may have made, and what
+# root has left in it.
 give_to_owner() {
     local owner
-    owner=$(find "$installation" "$installation/lock" -maxdepth 0 ! -user 0 -printf '%U:%G\n' 2>/dev/null | head -1)
-    [ "$(id -u)" != 0 ] || [ -z "$owner" ] || chown -Rh --from=0 "$owner" "$installation"
+    owner=$(find "$installation/lock" "$installation" -maxdepth 0 ! -user 0 -printf '%U:%G\n' 2>/dev/null | head -1)
+    [ "$(id -u)" != 0 ] || [ -z "$owner" ] ||
+        { chown "$owner" "$installation"; chown -Rh --from=0 "$owner" "$installation"; }
 }
 
 # Lays out the installation again when something in it has changed. What its owner has there stays. The new files are
