@@ -34,7 +34,7 @@ struct LOCKEDINSTALLATION {
     const bool locked = lock.take() == SERVERLOCK::TAKEN;
 };
 
-// A root's manager that is killed must leave no lock file that the owner's server can't open.
+// If root runs the manager and it is killed, the owner's server must still be able to open the lock file.
 LOCKEDINSTALLATION lockAsOwner()
 {
     const WRITEASOWNER owner;
