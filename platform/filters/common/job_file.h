@@ -48,15 +48,6 @@ inline void exchangeForTurning(const PAGESETUP& pagesetup, double& x_resolution,
         std::swap(x_resolution, y_resolution);
 }
 
-// For a printer without colour inks of its own, the way through a press profile would turn black grey and dull the
-// colours. Screen printing needs the plates of the press.
-inline bool isDrawnInLight(const PAGESETUP& pagesetup)
-{
-    const SERVER_COLOURSPACE printer = pagesetup.colourspace;
-    return (printer == CS_RGB || printer == CS_GREY || printer == CS_BLACK) &&
-           !(pagesetup.options2 & OPTION2_SCREENPRINT);
-}
-
 // The plates of a page of separations: process inks, or red, green and blue, and spots in their order, numbered here.
 inline void describePlates(RIPJOBPAGE& page, std::vector<CMYKCOLOUR> colours, unsigned bits)
 {

@@ -6,6 +6,7 @@
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/threads/guarded.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/raster/kernels.h"

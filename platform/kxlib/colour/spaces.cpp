@@ -73,6 +73,11 @@ const char* colourspaceHumanReadableName(SERVER_COLOURSPACE space) { return find
 bool isAdditiveColourspace(SERVER_COLOURSPACE space) { return find(space).additive; }
 std::uint8_t fillcharFromColourspace(SERVER_COLOURSPACE space) { return find(space).additive ? 255 : 0; }
 
+bool isLightOrBlack(SERVER_COLOURSPACE space)
+{
+    return space == CS_RGB || space == CS_RGB_SEPARATIONS || space == CS_GREY || space == CS_BLACK;
+}
+
 BANDTYPE bandTypeFromColourspaceAndChannel(SERVER_COLOURSPACE number, unsigned channel)
 {
     const SPACE& space = find(number);

@@ -13,6 +13,7 @@ unsigned KXBandTypeToSepType(BANDTYPE);
 unsigned toIccIntent(int intent);  // an intent above 3 counts as 1
 int fromIccIntent(unsigned intent);
 bool isAdditiveColourspace(SERVER_COLOURSPACE);
+bool isLightOrBlack(SERVER_COLOURSPACE);  // RGB, also in separated plates, grey, and black alone: no inks of a press
 
 // The profile's bands for colour spaces without a fixed number of channels.
 unsigned numberofBandsFromColourSpaceAndPaperprofile(SERVER_COLOURSPACE, const PAPERPROFILE&);

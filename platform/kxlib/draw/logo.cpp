@@ -1,6 +1,7 @@
 #include "kxlib/draw/logo.h"
 
 #include "kxlib/colour/icc.h"
+#include "kxlib/colour/spaces.h"
 #include "kxlib/files/allowed.h"
 #include "kxlib/files/held_path.h"
 #include "kxlib/log/log.h"
@@ -21,11 +22,6 @@ UniqueFd openPicture(const std::string& path)
     std::error_code error;
     if (!std::filesystem::is_regular_file(held.path(), error) || allowedPath(held.real()).empty()) return {};
     return UniqueFd(::open(held.path().c_str(), O_RDONLY | O_CLOEXEC));
-}
-
-bool isLight(SERVER_COLOURSPACE page)
-{
-    return page == CS_RGB || page == CS_GREY || page == CS_BLACK || page == CS_RGB_SEPARATIONS;
 }
 
 std::unique_ptr<KXCMS> transformFor(const ICCFILE& rgb_profile, const std::string& cmyk_profile)
@@ -59,7 +55,7 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& 
     }
     result->colourspace_ = page.colourspace;
     if (page.colourspace == CS_GREY || page.colourspace == CS_BLACK) result->colours_ = 1;
-    if (isLight(page.colourspace)) return result;
+    if (isLightOrBlack(page.colourspace)) return result;
     result->colours_ = 4;
     result->transform_ = transformFor(rgb_profile, cmyk_profile);
     return result->transform_ ? std::move(result) : nullptr;

@@ -1,6 +1,7 @@
 #include "kxlib/output/pagesetup.h"
 
 #include "kxlib/colour/icc.h"
+#include "kxlib/colour/spaces.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
@@ -29,6 +30,11 @@ bool retainBlackFromPagesetup(const PAGESETUP& pagesetup) { return pagesetup.opt
 bool hasMulticolourProfile(const PAGESETUP& pagesetup)
 {
     return isMulticolourICCProfile(pagesetup.press_profile) || isMulticolourICCProfile(pagesetup.devicelink_profile);
+}
+
+bool isDrawnInLight(const PAGESETUP& pagesetup)
+{
+    return isLightOrBlack(pagesetup.colourspace) && !(pagesetup.options2 & OPTION2_SCREENPRINT);
 }
 
 std::string cmykProfileOf(const PAGESETUP& pagesetup)

@@ -9,6 +9,9 @@ bool pagesetupWillScreen(const PAGESETUP&);          // that, or a method set
 bool haveDevicecolourCalcheckChart(const PAGESETUP&);
 bool retainBlackFromPagesetup(const PAGESETUP&);
 bool hasMulticolourProfile(const PAGESETUP&);  // the document's colours are those of a press with many inks
+// Whether pages are imaged in RGB or grey rather than in inks. For a printer without colour inks of its own, the way
+// through a press profile would turn black grey and dull the colours. Screen printing needs the plates of the press.
+bool isDrawnInLight(const PAGESETUP&);
 // Path of the profile that CMYK belongs to: the press profile, or the installation's where that has other inks.
 std::string cmykProfileOf(const PAGESETUP&);
 // Of the pages that print with an item's driver options: those of a media set-up or a page set-up; else CMYK.

@@ -91,7 +91,7 @@ std::unique_ptr<ColourSepsInfo> makeSeparation(const SEPARATIONREQUEST& request,
     info->bits = request.bits;
     info->inks = unsigned(inks.bands.size());
     const SERVER_COLOURSPACE page = request.pagesetup.colourspace;
-    info->no_colour = request.source != page && (page == CS_BLACK || page == CS_GREY || page == CS_RGB);
+    info->no_colour = request.source != page && isLightOrBlack(page);
     if (request.source != CS_NCOLOUR && !info->no_colour && !(info->seps = separateInto(inks, request))) return nullptr;
     profile = std::move(printer);
     return info;

@@ -1,12 +1,12 @@
 #include "programs/ovserver/output/render_again.h"
 
-#include "filters/common/job_file.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/log/step.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/job_names.h"

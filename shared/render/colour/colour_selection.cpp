@@ -141,7 +141,7 @@ public:
         object_ = CreateDefaultColourSpaceObject(stage_, job_, pagesetup_, stage_.input.bits);
         if (!object_) return nullptr;
         describe();
-        if (!checkTarget() || !checkOutputProfile(*row) || (embedded_ && !adoptEmbeddedProfile())) return nullptr;
+        if (!checkTarget() || !checkOutputProfile(*row) || (embedded_ && !adoptEmbeddedProfile(*row))) return nullptr;
         if (!press_path_.empty()) object_->source_signature = ICCColourspaceFromFile(press_path_);
         if (!output_path_.empty()) object_->output_signature = ICCColourspaceFromFile(output_path_);
         if (!makePlateRenderer() || !openDriver() || !makeSeparations() || !mergeDriverTables()) return nullptr;
@@ -177,7 +177,7 @@ private:
         object.media_key = pagesetup_.media_key;
         object.source_colourspace = source_;
         object.destination_colourspace = destination_;
-        object.convert = LIGHT & 1u << destination_ ? ColourSpaceConvertToLight : ColourSpaceConvertToInks;
+        object.convert = isLightOrBlack(destination_) ? ColourSpaceConvertToLight : ColourSpaceConvertToInks;
         object.source_channels = producer_.channels - scanlinebufHaveAlpha(producer_.output);
         object.device_spots = static_cast<unsigned>(stage_.device_spots.size());
         plates_ = object.source_channels - object.device_spots;
@@ -190,7 +190,9 @@ private:
         else
             object.profile_channels =
                 numChannelsICCProfile(devicelink_ ? pagesetup_.devicelink_profile : pagesetup_.press_profile);
-        intent_ = static_cast<int>(LIGHT & 1u << source_ ? pagesetup_.intent_rgb : pagesetup_.intent);
+        // separated plates of RGB go by the intent for inks
+        const bool as_rgb = isLightOrBlack(source_) && source_ != CS_RGB_SEPARATIONS;
+        intent_ = static_cast<int>(as_rgb ? pagesetup_.intent_rgb : pagesetup_.intent);
         object.icc_intent = toIccIntent(intent_);
         rgb_path_ = iccPath(pagesetup_.rgb_profile);
         press_path_ = iccPath(pagesetup_.press_profile);
@@ -258,7 +260,7 @@ private:
         return false;
     }
 
-    bool adoptEmbeddedProfile()
+    bool adoptEmbeddedProfile(const SOURCEROW& row)
     {
         embedded_signature_ = ICCColourspaceMembased(*producer_.icc_profile);
         object_->profile_channels = numActualsChannelsFromIccColourspace(embedded_signature_);
@@ -266,15 +268,13 @@ private:
         if (embedded_profile_->path.empty()) return false;
         pagesetup_.options2 |= OPTION2_COLOUR_MANAGEMENT;
         stage_.flags |= RENDER_PROFILE_USED;
-        const bool rgb_side =
-            source_ == CS_BLACK || source_ == CS_RGB || source_ == CS_GREY || source_ == CS_RGB_SEPARATIONS;
-        (rgb_side ? rgb_path_ : press_path_) = embedded_profile_->path;
+        (row.profile == SOURCEROW::RGB_SIDE ? rgb_path_ : press_path_) = embedded_profile_->path;
         return true;
     }
 
     // Spot colours among separated plates. In light or black alone the renderer paints every plate, in inks those
     // behind the profile's.
-    bool paintsAll() const { return isAdditiveColourspace(destination_) || destination_ == CS_BLACK; }
+    bool paintsAll() const { return isLightOrBlack(destination_); }
     bool makePlateRenderer()
     {
         const bool all = paintsAll();

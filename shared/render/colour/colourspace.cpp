@@ -100,7 +100,7 @@ std::unique_ptr<COLOURSPACEOBJECT> CreateDefaultColourSpaceObject(const RENDEROB
     object->planes = static_cast<unsigned>(planes.size());
     // The channels of N-colour stand in the printer's order already.
     const SERVER_COLOURSPACE space = pagesetup.colourspace;
-    const bool begins_with_cmyk = space != CS_BLACK && space != CS_GREY && space != CS_RGB && space != CS_NCOLOUR;
+    const bool begins_with_cmyk = !isLightOrBlack(space) && space != CS_NCOLOUR;
     object->kcmy = begins_with_cmyk && !(job.flags & JOB_NO_SEPARATIONS) && !planes.empty() &&
                    planes.front().band_type == BAND_BLACK;
 

@@ -1,3 +1,4 @@
+#include "kxlib/colour/spaces.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
@@ -73,7 +74,6 @@ bool usable(const RENDEREFFECTGEOMETRY& geometry)
 RENDEREFFECTGEOMETRY geometryOf(const RENDEROBJECT& page, const PAGESETUP& pagesetup)
 {
     const SERVER_COLOURSPACE space = page.colourspace;
-    const bool light = space == CS_BLACK || space == CS_RGB || space == CS_GREY || space == CS_RGB_SEPARATIONS;
     const bool named = space == CS_SEPARATIONS || space == CS_NCOLOUR || space == CS_RGB_SEPARATIONS;
     return {.colours = named ? page.colours : std::vector<CMYKCOLOUR>(),
             .x_resolution = page.x_resolution,
@@ -84,7 +84,7 @@ RENDEREFFECTGEOMETRY geometryOf(const RENDEROBJECT& page, const PAGESETUP& pages
             .height = page.height,
             .bits = page.output.bits,
             .colourspace = space,
-            .intent = static_cast<int>(light ? pagesetup.intent_rgb : pagesetup.intent),
+            .intent = static_cast<int>(isLightOrBlack(space) ? pagesetup.intent_rgb : pagesetup.intent),
             .separation_type = page.separation_type,
             .channels = page.channels,
             .colour_channels = page.colour_channels,
