@@ -38,16 +38,6 @@ inline PAGERANGE pagesOfJob(const KXJOB& job)
     return range ? PAGERANGE{std::max(1u, range >> 16 ? range >> 16 : range), range & 0xFFFF} : PAGERANGE{};
 }
 
-// A page that is turned by a quarter later is drawn with the two resolutions exchanged. Its description keeps them as
-// they were asked for: the host exchanges them there.
-inline void exchangeForTurning(const PAGESETUP& pagesetup, double& x_resolution, double& y_resolution)
-{
-    const unsigned rotation = (pagesetup.options1 & OPTION1_ROTATION) >> 6;
-    if (pagesetup.options2 & OPTION2_SWAP_RESOLUTION &&
-        (rotation == ROTATION_AUTO || rotation == ROTATION_90 || rotation == ROTATION_270))
-        std::swap(x_resolution, y_resolution);
-}
-
 // The plates of a page of separations: process inks, or red, green and blue, and spots in their order, numbered here.
 inline void describePlates(RIPJOBPAGE& page, std::vector<CMYKCOLOUR> colours, unsigned bits)
 {

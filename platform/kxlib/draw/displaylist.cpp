@@ -6,6 +6,7 @@
 #include "kxlib/draw/logo.h"
 #include "kxlib/draw/picture_size.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/threads/parallel.h"
 
@@ -57,8 +58,6 @@ int placeOf(double inches, double resolution)
 {
     return int(std::clamp(std::round(inches * resolution), -FARTHEST, FARTHEST));
 }
-
-unsigned rotationOf(const PAGESETUP& pagesetup) { return (pagesetup.options1 & OPTION1_ROTATION) >> 6; }
 
 // Clockwise. A page without a rotation of its own lies as its sheet does. One that is turned as it fits also lies
 // upright on a roll, or like the area that it is to fill.

@@ -7,6 +7,7 @@
 #include "kxlib/store/store.h"
 
 #include <algorithm>
+#include <utility>
 
 bool pagesetupSimulatesScreening(const PAGESETUP& pagesetup)
 {
@@ -30,6 +31,19 @@ bool retainBlackFromPagesetup(const PAGESETUP& pagesetup) { return pagesetup.opt
 bool hasMulticolourProfile(const PAGESETUP& pagesetup)
 {
     return isMulticolourICCProfile(pagesetup.press_profile) || isMulticolourICCProfile(pagesetup.devicelink_profile);
+}
+
+PAGEROTATION rotationOf(const PAGESETUP& pagesetup)
+{
+    return static_cast<PAGEROTATION>((pagesetup.options1 & OPTION1_ROTATION) >> 6);
+}
+
+void exchangeForTurning(const PAGESETUP& pagesetup, double& x, double& y)
+{
+    const PAGEROTATION turned = rotationOf(pagesetup);
+    if (pagesetup.options2 & OPTION2_SWAP_RESOLUTION &&
+        (turned == ROTATION_AUTO || turned == ROTATION_90 || turned == ROTATION_270))
+        std::swap(x, y);
 }
 
 bool isDrawnInLight(const PAGESETUP& pagesetup)

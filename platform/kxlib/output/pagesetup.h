@@ -9,6 +9,10 @@ bool pagesetupWillScreen(const PAGESETUP&);          // that, or a method set
 bool haveDevicecolourCalcheckChart(const PAGESETUP&);
 bool retainBlackFromPagesetup(const PAGESETUP&);
 bool hasMulticolourProfile(const PAGESETUP&);  // the document's colours are those of a press with many inks
+PAGEROTATION rotationOf(const PAGESETUP&);
+// A page that is turned by a quarter later is drawn with the two resolutions exchanged. An input filter does that, but
+// describes the page with the resolutions as it was asked for them: its host exchanges them there.
+void exchangeForTurning(const PAGESETUP&, double& x, double& y);
 // Whether pages are imaged in RGB or grey rather than in inks. For a printer without colour inks of its own, the way
 // through a press profile would turn black grey and dull the colours. Screen printing needs the plates of the press.
 bool isDrawnInLight(const PAGESETUP&);

@@ -65,10 +65,6 @@ void nameUsualProfiles(ICCFILE& press_profile, ICCFILE& rgb_profile, const SYSTE
     name(rgb_profile, settings.rgb_profile, "monitors/" + variables.monitor_profile);
 }
 
-PAGEROTATION rotationOf(const PAGESETUP& pagesetup)
-{
-    return static_cast<PAGEROTATION>((pagesetup.options1 & OPTION1_ROTATION) >> 6);
-}
 PAGESCALING scalingOf(const PAGESETUP& pagesetup)
 {
     return static_cast<PAGESCALING>((pagesetup.options1 & OPTION1_SCALING) >> 2);

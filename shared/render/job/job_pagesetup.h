@@ -27,7 +27,6 @@ ICCFILE usualOutputProfile(SERVER_COLOURSPACE colourspace, const SYSTEMSETTINGS&
 // Where nobody has chosen a profile for the document's colours, the installation's take their place.
 void nameUsualProfiles(ICCFILE& press_profile, ICCFILE& rgb_profile, const SYSTEMSETTINGS& settings);
 
-PAGEROTATION rotationOf(const PAGESETUP& pagesetup);
 PAGESCALING scalingOf(const PAGESETUP& pagesetup);
 // A target or a page for a press of many inks has plates that only its own profile understands.
 bool hasPlatesOfItsOwn(const KXJOB& job, const PAGESETUP& pagesetup);

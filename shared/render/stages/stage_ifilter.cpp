@@ -1,6 +1,7 @@
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/step.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/plugins/input_filter.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/raster/resample.h"
@@ -28,14 +29,6 @@ struct OPENFILTER {  // lasts a document
     }
 };
 
-// A page that is turned by a quarter later is drawn with the two resolutions exchanged.
-bool swapsResolutions(const PAGESETUP& pagesetup)
-{
-    const PAGEROTATION turned = rotationOf(pagesetup);
-    return pagesetup.options2 & OPTION2_SWAP_RESOLUTION &&
-           (turned == ROTATION_AUTO || turned == ROTATION_90 || turned == ROTATION_270);
-}
-
 // Filters draw a page at its own size. To scale it, they are asked for more or fewer pixels an inch: edges stay sharp
 // at any scale.
 void chooseResolutions(InputFilterObject& object, const PAGESETUP& pagesetup)
@@ -44,7 +37,7 @@ void chooseResolutions(InputFilterObject& object, const PAGESETUP& pagesetup)
     if (rotationOf(pagesetup) == ROTATION_FREE) x = y = std::max(x, y);
     if (pagesetup.antialiasing >= 2 && pagesetup.antialiasing <= 4) object.antialias = pagesetup.antialiasing;
     PAGESCALE scale = imagingScaleOf(pagesetup);
-    if (swapsResolutions(pagesetup)) std::swap(scale.x, scale.y);
+    exchangeForTurning(pagesetup, scale.x, scale.y);
     object.x_resolution = x * object.antialias * scale.x;
     object.y_resolution = y * object.antialias * scale.y;
 }
@@ -187,7 +180,7 @@ public:
             return -1;
         }
         input_page = &page_;
-        if (swapsResolutions(pagesetup)) std::swap(page_.x_resolution, page_.y_resolution);
+        exchangeForTurning(pagesetup, page_.x_resolution, page_.y_resolution);
         const PAGESCALE scale = imagingScaleOf(pagesetup);
         page_.x_resolution /= scale.x;
         page_.y_resolution /= scale.y;
