@@ -3,7 +3,6 @@
 #include "kxlib/system/decoder.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cstdlib>
 #include <fstream>
 #include <poll.h>
@@ -64,8 +63,6 @@ void keepToLimits()
     restartTimeLimit();
     limitMemory();
 }
-
-bool isFull(int error) { return error == ENOSPC || error == EDQUOT; }
 
 void restartTimeLimit()
 {

@@ -5,5 +5,4 @@
 // process also ends when nobody reads its standard output any more.
 
 [[gnu::visibility("hidden")]] void keepToLimits();
-[[gnu::visibility("hidden")]] bool isFull(int error);   // whether a write has failed for want of room on the disk
 [[gnu::visibility("hidden")]] void restartTimeLimit();  // there has been output

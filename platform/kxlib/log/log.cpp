@@ -1,5 +1,6 @@
 #include "kxlib/log/log.h"
 
+#include "kxlib/files/full_disk.h"
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/items/job.h"
 #include "kxlib/log/filter.h"
@@ -333,7 +334,7 @@ void KXNoteFailureCause(KXFAILURECAUSE cause)
 
 void KXNoteWriteError(int error)
 {
-    if (error == ENOSPC || error == EDQUOT || error == EROFS) KXNoteFailureCause(FAILURE_NO_ROOM);
+    if (isDiskFull(error)) KXNoteFailureCause(FAILURE_NO_ROOM);
 }
 
 KXLOGFILTER::KXLOGFILTER(std::function<bool(LOGMESSAGE&)> passes)

@@ -32,6 +32,7 @@
 #include "soft_letters.h"
 
 #include "filters/common/limits.h"
+#include "kxlib/files/full_disk.h"
 #include "kxlib/system/decoder.h"
 
 #include <qpdf/QPDF.hh>
@@ -106,7 +107,7 @@ void write(QPDF& pdf, const std::string& path)
         writer.write();
     } catch (const std::exception& error) {
         const auto* const known = dynamic_cast<const QPDFSystemError*>(&error);
-        if (known && isFull(known->getErrno())) ::_exit(EXIT_DISK_IS_FULL);
+        if (known && isDiskFull(known->getErrno())) ::_exit(EXIT_DISK_IS_FULL);
         // The original will do.
         say("warning Parts of the document may look different, since no copy of it can be written:", error);
         std::filesystem::remove(path);

@@ -4,6 +4,7 @@
 #include "replaced.h"
 
 #include "filters/common/limits.h"
+#include "kxlib/files/full_disk.h"
 #include "kxlib/system/decoder.h"
 
 #include <algorithm>
@@ -76,7 +77,7 @@ void* malloc(std::size_t size) noexcept
 int mkstemp64(char* name)
 {
     const int file = REPLACED(mkstemp64)(name);
-    if (file < 0 && isFull(errno)) ::_exit(EXIT_DISK_IS_FULL);
+    if (file < 0 && isDiskFull(errno)) ::_exit(EXIT_DISK_IS_FULL);
     return file;
 }
 
