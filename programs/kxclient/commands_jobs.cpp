@@ -244,24 +244,6 @@ JOBIDLIST jobsWaitingFor(SERVERCONNECTION& server, const DBASEFILEINFO& printer)
     return {waiting};
 }
 
-const char* whyItStays(SERVERCONNECTION& server, const std::optional<KXJOB>& job)
-{
-    const auto isBusy = [&](const RIPJOBPAGE& part) {
-        const bool is_on_sheet = part.type == PAGE_NEST || part.type == PAGE_DUPLEX;
-        const std::optional<KXJOB> page = is_on_sheet ? getJob(server, part.page_number) : std::nullopt;
-        return page && page->status == JOBSTATUS_ACTIVE && !ended(*page);
-    };
-    if (!job || ended(*job)) return "it has ended; print its file once more";
-    if (job->status == JOBSTATUS_ACTIVE) return "it is being worked on";
-    const bool was_drawn = std::ranges::any_of(job->output_pages, [](const RIPJOBPAGE& page) {
-        return page.type == PAGE_IMAGED || page.type == PAGE_NEST || page.type == PAGE_DUPLEX;
-    });
-    if (job->queue == QUEUE_PRINT && !was_drawn) return "it came as data for its printer, which no other one reads";
-    if (job->queue == QUEUE_PRINT && std::ranges::any_of(job->output_pages, isBusy))
-        return "other copies of its pages are being worked on; move it when they are done";
-    return "not all of its pages are there any more, or it belongs to somebody else";
-}
-
 int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const std::string from = takeOption(arguments, "--from");
@@ -271,12 +253,16 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     arguments.pop_back();
     const JOBIDLIST jobs =
         from.empty() ? jobsNamed(server, arguments) : jobsWaitingFor(server, findItem(server, TYPE_PRINTER, from));
-    const JOBIDLIST left = server.askFor<TYPE_JOBIDLIST>(
+    const std::vector<PACKETITEM> reply = server.ask(
         KXLP_MOVE_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP, .id = pagesetup.id}),
                          PACKETITEM::make<TYPE_JOBIDLIST>(jobs)});
-    for (const unsigned id : left.ids)
-        std::fprintf(stderr, "kxclient: job %u stays: %s\n", id, whyItStays(server, getJob(server, id)));
-    return left.ids.empty() ? 0 : 1;
+    bool all_go = true;
+    for (const PACKETITEM& item : reply) {
+        if (const auto* const left = item.get<TYPE_JOBIDLIST>()) all_go = left->ids.empty();
+        if (const auto* const why = item.get<TYPE_LOGMESSAGE>())
+            std::fprintf(stderr, "kxclient: job %u stays: %s\n", why->job_id, plain(why->text).c_str());
+    }
+    return all_go ? 0 : 1;
 }
 
 // RGB. Each sample travels as its difference from the one to its left.

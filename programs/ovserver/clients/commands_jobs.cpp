@@ -259,7 +259,7 @@ REPLY setJobStatus(REQUEST& request)
         if (failed && failed->status == JOBSTATUS_FAILED && isForFormerDriver(*failed)) for_former_driver.push_back(id);
     }
     std::set<unsigned> rendered_anew(for_former_driver.begin(), for_former_driver.end());
-    for (const unsigned id : renderAgain(for_former_driver)) rendered_anew.erase(id);
+    for (const auto& [id, why] : renderAgain(for_former_driver)) rendered_anew.erase(id);
     for (const unsigned id : asked->ids) {
         if (rendered_anew.contains(id)) continue;
         KXJobUpdate(id, [&](KXJOB& job) {
@@ -278,23 +278,28 @@ REPLY setJobStatus(REQUEST& request)
     return {};
 }
 
-// The jobs go on with another page set-up, and so on its printer.
+// The jobs go on with another page set-up, and so on its printer. Behind the list of those that stay, a message for
+// each says why.
 REPLY moveJobs(REQUEST& request)
 {
     const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
     if (!asked || !request.info || request.info->storage_class != TYPE_PAGESETUP) return refused(KXLP_ERR_BAD_PACKET);
     if (!mayDoWithItem(request.login, *request.info, PERMISSION_READ)) return refused(KXLP_ERR_PERMISSION);
-    JOBIDLIST left;
-    std::vector<unsigned> permitted;
+    std::vector<unsigned> permitted, of_others;
     for (const unsigned id : asked->ids) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        (job && mayDoWithJob(request.login, *job, PERMISSION_WRITE) ? permitted : left.ids).push_back(id);
+        (!job || mayDoWithJob(request.login, *job, PERMISSION_WRITE) ? permitted : of_others).push_back(id);
     }
-    const std::vector<unsigned> staying = renderAgain(permitted, request.info->key);
-    left.ids.insert(left.ids.end(), staying.begin(), staying.end());
+    std::map<unsigned, const char*> staying = renderAgain(permitted, request.info->key);
+    for (const unsigned id : of_others) staying[id] = "it belongs to somebody else";
     KXSyncJobs();  // after a power cut they don't go to the former printer
     CmdBroadcastJobsChanged(asked->ids);
-    return data<TYPE_JOBIDLIST>(std::move(left));
+    JOBIDLIST left;
+    for (const auto& [id, why] : staying) left.ids.push_back(id);
+    REPLY reply = data<TYPE_JOBIDLIST>(std::move(left));
+    for (const auto& [id, why] : staying)
+        reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>({.text = why, .job_id = id}));
+    return reply;
 }
 
 }  // namespace

@@ -56,8 +56,8 @@ void add(const JOB& job, std::vector<GROUP>& groups)
 // Where a page goes, and how it changes.
 using NEXTSTEP = std::function<KXJOBCHANGE(const KXJOB& page)>;
 
-// False, and nothing has changed: somebody works on one of the jobs or pages, or not all are there any more.
-bool goOn(const GROUP& group, const NEXTSTEP& next)
+// Null, or why nothing has changed.
+const char* goOn(const GROUP& group, const NEXTSTEP& next)
 {
     std::vector<KXJOBCHANGE> changes;
     std::vector<std::string> files;  // that nobody needs afterwards
@@ -70,7 +70,7 @@ bool goOn(const GROUP& group, const NEXTSTEP& next)
     };
     for (const auto& [id, copies] : group.pages) {
         const JOB page = KXJobFindByJobIDReadonly(id);
-        if (!page || (isImaged(*page) && !imagedPageOf(*page))) return false;
+        if (!page || (isImaged(*page) && !imagedPageOf(*page))) return "not all of its pages are there any more";
         const bool is_held = page->status == JOBSTATUS_HELD && !isAsked(id);
         KXJOBCHANGE change = next(*page);
         change.id = id;
@@ -88,19 +88,21 @@ bool goOn(const GROUP& group, const NEXTSTEP& next)
         changes.push_back({.id = job->id, .to = out_of_the_queues, .seen = job});
         drop(*job);
     }
-    if (group.pages.empty() || KXJobsChange(changes) != 0) return false;
+    if (group.pages.empty()) return "it came as data for its printer, which no other one reads";
+    if (KXJobsChange(changes) != 0) return "other copies of its pages are being worked on; move it when they are done";
     deleteFiles(files);
-    return true;
+    return nullptr;
 }
 
-// Gives the jobs that stay.
-std::vector<JOB> goOn(const std::vector<JOB>& jobs, const NEXTSTEP& next)
+// Gives the jobs that stay, each with the reason.
+std::vector<std::pair<JOB, const char*>> goOn(const std::vector<JOB>& jobs, const NEXTSTEP& next)
 {
     std::vector<GROUP> groups;
     for (const JOB& job : jobs) add(job, groups);
-    std::vector<JOB> staying;
+    std::vector<std::pair<JOB, const char*>> staying;
     for (const GROUP& group : groups)
-        if (!goOn(group, next)) staying.insert(staying.end(), group.jobs.begin(), group.jobs.end());
+        if (const char* const why = goOn(group, next))
+            for (const JOB& job : group.jobs) staying.emplace_back(job, why);
     return staying;
 }
 
@@ -176,19 +178,22 @@ bool refuseFormerDriver(const KXJOB& job)
     return true;
 }
 
-std::vector<unsigned> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup)
+std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup)
 {
     constexpr KXQUEUE unfinished[] = {QUEUE_AUTODETECT, QUEUE_IMAGE,  QUEUE_RENDER,
                                       QUEUE_NEST,       QUEUE_DUPLEX, QUEUE_PRINT};
+    constexpr const char* is_busy = "it is being worked on";
     std::vector<JOB> jobs;
-    std::vector<unsigned> staying;
+    std::map<unsigned, const char*> staying;
     for (const unsigned id : job_ids) {
         const JOB job = KXJobFindByJobIDReadonly(id);
-        const bool may_go = job && std::ranges::count(unfinished, job->queue) != 0 && job->status != JOBSTATUS_ACTIVE;
-        const bool of_template = job && isImaged(*job) && job->draxel_frame && pagesetup.isSet();
-        if (!may_go || of_template) staying.push_back(id);
+        if (!job || std::ranges::count(unfinished, job->queue) == 0)
+            staying[id] = "it has ended; print its file once more";
+        else if (job->status == JOBSTATUS_ACTIVE) staying[id] = is_busy;
+        else if (isImaged(*job) && job->draxel_frame && pagesetup.isSet())
+            staying[id] = "it was imaged for a frame of its template";
         else if (copiesToDo(*job) > 0) jobs.push_back(job);
-        else if (KXJobsChange({{.id = id, .to = along_its_route, .seen = job}}) != 0) staying.push_back(id);
+        else if (KXJobsChange({{.id = id, .to = along_its_route, .seen = job}}) != 0) staying[id] = is_busy;
     }
     const KXJOBEDIT forget = forgetRendering(pagesetup);
     const auto next = [&](const KXJOB& page) -> KXJOBCHANGE {
@@ -206,7 +211,7 @@ std::vector<unsigned> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_EL
                     job.log.insert(job.log.end(), warnings.begin(), warnings.end());
                 }};
     };
-    for (const JOB& job : goOn(jobs, next)) staying.push_back(job->id);
+    for (const auto& [job, why] : goOn(jobs, next)) staying[job->id] = why;
     return staying;
 }
 
@@ -230,7 +235,7 @@ std::set<unsigned> takeSheetsApart(const std::vector<JOB>& sheets, const std::se
         return change;
     };
     std::set<unsigned> staying;
-    for (const JOB& sheet : goOn(sheets, next))
+    for (const auto& [sheet, why] : goOn(sheets, next))
         for (const auto& [page, copies] : copiesOnSheet(*sheet))
             if (to_hold.contains(page)) staying.insert(page);
     return staying;

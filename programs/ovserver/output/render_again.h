@@ -4,6 +4,7 @@
 
 #include "kxlib/items/job.h"
 
+#include <map>
 #include <memory>
 #include <set>
 #include <vector>
@@ -17,9 +18,8 @@ bool refuseFormerDriver(const KXJOB& job);  // the same; logged with both names
 // round. The pages of sheets take their place in the queues, with the copies that the sheets still had to print. Jobs
 // that share pages go all at once or stay.
 //
-// Gives those that stay as they are: somebody works on them or their pages, they have ended, or not all of their pages
-// are there any more.
-std::vector<unsigned> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup = {});
+// Gives those that stay as they are, each with the reason for its user, such as "it is being worked on".
+std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup = {});
 
 // The sheets go, and their pages wait to be joined anew, but for those that are to be held. Gives those of the latter
 // that stay: a sheet is being printed, or not all of its pages are there any more.
