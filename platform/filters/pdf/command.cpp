@@ -164,20 +164,24 @@ std::string announcePlates(const std::vector<std::string>& spots)
 }
 
 // Both readers count the spot colours of a page before they draw it, but don't look everywhere. The device would draw
-// no more plates than that, and write whatever its memory holds for the others. Without a count it draws all of
-// MaxSpots.
-constexpr const char* DRAW_ALL_PLATES =
-    "/newpdf_device_setup [ /dup cvx /NumSpots -1 /put cvx /newpdf_device_setup load /exec cvx ] cvx def";
+// no more plates than that, and write whatever its memory holds for the others. Without a count it would find them
+// itself, but then something half transparent in an RGB group makes it crash.
+std::string drawAllPlates(unsigned count)
+{
+    return "/newpdf_device_setup [ /dup cvx /NumSpots " + std::to_string(count) +
+           " /put cvx /newpdf_device_setup load /exec cvx ] cvx def";
+}
 
 // The older reader announces a plate for each spot colour that a page lists: films would be made of those that it never
 // uses, and mixtures would get plates. The list stands in userdict when the reader takes it into what it asks of the
 // device for the page, and nothing else can be put in its place: so here userdict answers with these when it is asked
-// for that list, and takes the count of plates out of the reader's hands (see DRAW_ALL_PLATES).
-std::string announceOnly(const std::vector<std::string>& spots)
+// for that list, and takes the count of plates out of the reader's hands (see drawAllPlates).
+std::string announceOnly(const std::vector<std::string>& spots, unsigned count)
 {
     return "/UserDictionary userdict def /userdict { UserDictionary count 1 gt { 1 index /SeparationColorNames eq"
-           " { pop /PageSpotColors -1 def << /SeparationColorNames [" +
-           namesOf(spots) + " ] >> " + (spots.empty() ? "" : orderOf(spots) + " def") + " } if } if } def";
+           " { pop /PageSpotColors " +
+           std::to_string(count) + " def << /SeparationColorNames [" + namesOf(spots) + " ] >> " +
+           (spots.empty() ? "" : orderOf(spots) + " def") + " } if } if } def";
 }
 
 std::string number(double value)
@@ -260,9 +264,11 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         if (drawing.eps) list.insert(list.end(), {"-c", KEEP_EPS_CORNER, "-f"});
         if (!drawing.only_plates.empty()) list.insert(list.end(), {"-c", announcePlates(drawing.only_plates), "-f"});
         if (!drawing.postscript)
-            list.insert(
-                list.end(),
-                {"-c", drawing.reader == OLDER_READER ? announceOnly(drawing.only_plates) : DRAW_ALL_PLATES, "-f"});
+            list.insert(list.end(),
+                        {"-c",
+                         drawing.reader == OLDER_READER ? announceOnly(drawing.only_plates, drawing.most_spots)
+                                                        : drawAllPlates(drawing.most_spots),
+                         "-f"});
     } else if (drawing.blends_light) {
         list.push_back("-sDEVICE=bitrgbtags");
     } else if (drawing.bits == 16) {

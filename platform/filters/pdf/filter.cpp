@@ -213,7 +213,10 @@ bool inspectDocument(READER& reader, const KXJOB& job, const PAGESETUP& pagesetu
     const PDFPLATES plates = platesFor(job, pagesetup, drawing.rgb);
     std::optional<PDFDOCUMENT> document =
         readPdf(besideThisPlugin("pdf.inspect"), receivedFile(job).path, exact, plates, object.abort);
-    if (!document) return true;
+    if (!document) {
+        drawing.most_spots = 8;  // are drawn whether the document has them or not, and each takes time
+        return true;
+    }
     if (document->lacks_room) {
         KXLOG(LOG_LEVEL_ERROR, "There is no room on the disk for a copy of %s", job.name.c_str());
         KXNoteFailureCause(FAILURE_NO_ROOM);

@@ -99,6 +99,27 @@ TEST_F(PdfFilter, drawsMixturesInTheirOwnColourUnlessThePrinterHasAnInkOfThem)
     }
 }
 
+// Something half transparent in an RGB group makes Ghostscript crash unless it is told the number of plates.
+TEST_F(PdfFilter, drawsSpotsBesideGroupsThatBlendLight)
+{
+    const std::string rgb = "/Group<</S/Transparency/CS/DeviceRGB/I true>>",
+                      resources =
+                          "/Resources<</ColorSpace<</S[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]"
+                          "/N 1/C0[0 0 0 0]/C1[0 0.3 0.8 0]>>]>>/ExtGState<</H<</ca 0.5>>>>/XObject<</G 3 0 R>>>>",
+                      gold = "/S cs 1 scn 0 0 200 400 re f ";
+    const std::string document =
+        pdf({{resources + rgb + "/MediaBox[0 0 400 400]", gold + "/G Do"},
+             {resources + "/MediaBox[0 0 400 400]", gold + "/H gs /G Do"}},
+            {stream("/Subtype/Form/BBox[0 0 400 400]" + rgb + resources, "/H gs 1 0 0 rg 300 0 100 400 re f")});
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(document, pages), 1);
+    ASSERT_EQ(pages.size(), 2u);
+    for (const DRAWN& page : pages) {
+        EXPECT_EQ(page.at(100, 300), (PIXEL{{0, 0, 0, 0, 255}}));
+        EXPECT_GT(page.at(350, 300).values[1], 30u);
+    }
+}
+
 // Where Ghostscript itself doesn't look for spot colours before it draws a page.
 TEST_F(PdfFilter, drawsThePlatesOfSpotsWhereverTheyAreNamed)
 {
