@@ -102,6 +102,38 @@ TEST_F(PdfFilter, blendsColoursAsOnAScreen)
     }
 }
 
+// Pages that blend light lie beside others in a document.
+TEST_F(PdfFilter, printsTintsOfBlackInkAsLightOnPagesThatBlend)
+{
+    const std::string press = "default_cmyk.icc", folder = "/usr/share/color/icc/ghostscript/";
+    fs::create_directories("lib/icc");
+    fs::copy_file(folder + press, "lib/icc/" + press, fs::copy_options::overwrite_existing);
+    pagesetup.press_profile = press;
+    const cmsHPROFILE from = cmsOpenProfileFromFile((folder + press).c_str(), "r"), to = cmsCreateLab4Profile(nullptr);
+    const cmsHTRANSFORM to_lab =
+        cmsCreateTransform(from, TYPE_CMYK_8, to, TYPE_Lab_DBL, INTENT_RELATIVE_COLORIMETRIC, 0);
+    const auto lightness = [&](const PIXEL& pixel) {
+        const std::uint8_t inks[] = {std::uint8_t(pixel.values[0]), std::uint8_t(pixel.values[1]),
+                                     std::uint8_t(pixel.values[2]), std::uint8_t(pixel.values[3])};
+        cmsCIELab lab;
+        cmsDoTransform(to_lab, inks, &lab, 1);
+        return lab.L;
+    };
+    const std::string tints = "0 0 0 0.3 k 0 0 2 4 re f 0 0 0 0.5 k 2 0 2 4 re f 0 0 0 0.8 k 4 0 2 4 re f ";
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(
+        draw(pdf({{"", tints}, {"/Resources<</ExtGState<</H<</ca 0.5>>>>>>", tints + "/H gs 1 0 0 rg 6 0 2 4 re f"}}),
+             pages),
+        1);
+    for (const unsigned x : {1, 3, 5}) {
+        EXPECT_GT(pages.at(1).at(x, 1).values[0], 0u) << "not drawn in light";
+        EXPECT_NEAR(lightness(pages[1].at(x, 1)), lightness(pages[0].at(x, 1)), 5) << x;
+    }
+    cmsDeleteTransform(to_lab);
+    cmsCloseProfile(from);
+    cmsCloseProfile(to);
+}
+
 TEST_F(PdfFilter, convertsRgbThroughTheProfilesOfThePageSetup)
 {
     const std::string folder = "/usr/share/color/icc/ghostscript/";

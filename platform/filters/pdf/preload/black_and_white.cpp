@@ -47,27 +47,29 @@ void putMarkedBlack(const SAMPLES& light, cmsUInt32Number pixel)
         light.put(pixel, channel, std::uint16_t(MARKED_BLACK[channel] * STEP));
 }
 
-// Black ink with a trace of others lies between, so that pictures stay smooth.
+// What is nearly black ink alone lies between, so that pictures stay smooth. On pages that become inks again, tints of
+// black keep the lightness that they have on a press, and only full black is black.
 void convertBlackToLight(cmsHTRANSFORM transform, const SAMPLES& inks, const SAMPLES& light, cmsUInt32Number pixels)
 {
-    constexpr int traces = 8 * STEP;
+    constexpr int near = 8 * STEP;
     const cmsUInt32Number in = cmsGetTransformInputFormat(transform), out = cmsGetTransformOutputFormat(transform);
     std::uint8_t black_bytes[16] = {}, grey_bytes[16] = {};
     const SAMPLES black(in, black_bytes, 1), grey(out, grey_bytes, 1);
     for (unsigned pixel = 0; pixel < pixels; ++pixel) {
         const unsigned tint = inks.get(pixel, 3);
         const int others = int(std::max({inks.get(pixel, 0), inks.get(pixel, 1), inks.get(pixel, 2)}));
-        if (tint == 0 || others >= traces) continue;
-        if (others == 0) {
+        const int distance = others + (blackInkIsMarked() ? int(FULL - tint) : 0);
+        if (tint == 0 || distance >= near) continue;
+        if (distance == 0) {
             for (unsigned channel = 0; channel < 3; ++channel) light.put(pixel, channel, std::uint16_t(FULL - tint));
-            if (tint == FULL && blackInkIsMarked()) putMarkedBlack(light, pixel);
+            if (blackInkIsMarked()) putMarkedBlack(light, pixel);
             continue;
         }
         black.put(0, 3, std::uint16_t(tint));
         REPLACED(cmsDoTransform)(transform, black_bytes, grey_bytes, 1);
         for (unsigned channel = 0; channel < 3; ++channel) {
             const int change = int(FULL - tint) - int(grey.get(0, channel));
-            const int changed = int(light.get(pixel, channel)) + change * (traces - others) / traces;
+            const int changed = int(light.get(pixel, channel)) + change * (near - distance) / near;
             light.put(pixel, channel, std::uint16_t(std::clamp(changed, 0, int(FULL))));
         }
     }
