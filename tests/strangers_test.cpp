@@ -19,6 +19,7 @@
 #include "shared/daemon/rpc_service.h"
 
 #include <array>
+#include <atomic>
 #include <csignal>
 #include <gtest/gtest.h>
 #include <list>
@@ -300,10 +301,10 @@ TEST(Strangers, fillNeitherTheDiskNorMailboxes)
         << "more than a quarter of the disk";
     EXPECT_TRUE(failed().empty());
     for (std::size_t kept = 1; kept <= 4; ++kept) {
-        send(1, 12 * megabyte);
+        send(1, 10 * megabyte);
         EXPECT_TRUE(waitUntil([&] { return failed().size() == kept; }));
     }
-    send(1, 12 * megabyte);
+    send(1, 10 * megabyte);
     EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "A document from") == 2; }))
         << "with the failed ones it is more";
     EXPECT_EQ(failed().size(), 4u) << "what was accepted stays";
@@ -343,6 +344,34 @@ TEST(Strangers, fillNeitherTheDiskNorMailboxes)
     EXPECT_LT(taken(), 400u) << "a flood is taken no faster than it fails";
     EXPECT_EQ(shop.end(SIGTERM), 0);
     ::umount2(disk.c_str(), MNT_DETACH);
+}
+
+// A print server sends a long queue. Its printer is off for longer than a refused sender would be kept waiting.
+TEST(Strangers, waitWhileTheirOwnDocumentsArePrinted)
+{
+    std::list<SMALLDISK> disks;
+    SHOP shop(0, [&](const SHOP& made) { disks.emplace_back(made.root / "spool", "200m"); });
+    if (!disks.front().mounted) GTEST_SKIP() << "no right to mount a disk";
+    const unsigned raw_port = shop.port + 7;
+    shop.publish("Queue", INPUT_TCP, raw_port);
+    constexpr std::size_t posters = 8;
+    std::atomic<std::size_t> taken = 0;
+    const std::jthread print_server([&] {
+        const std::string poster = SHOP::small_page + std::string(15 * megabyte, '\n');
+        for (std::size_t i = 0; i < posters; ++i) {
+            const TALK talk(raw_port);
+            const bool sent = talk.send(poster);
+            talk.finish();
+            taken += sent && talk.endsInOrder();
+        }
+    });
+    EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "A document from 127.0.0.1 waits") == 1; }));
+    EXPECT_LT(taken, posters);
+    shop.change<TYPE_PRINTER>("Printer", [](PRINTER& printer) { printer.flags |= PRINTER_ENABLED; });
+    EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_DONE).size() == posters; }));
+    EXPECT_EQ(taken, posters);
+    EXPECT_EQ(shop.end(SIGTERM), 0);
+    disks.clear();
 }
 
 // The attacks come from two machines, as one with a second network card would be, and somebody prints from a third.

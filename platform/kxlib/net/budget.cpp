@@ -11,7 +11,6 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <ctime>
 #include <map>
 #include <mutex>
@@ -130,45 +129,102 @@ bool mayNextMoveOn(const std::string& sender, const std::string& network)
 // Who waits keeps his connection and its thread meanwhile, so a crowd is refused at once.
 class WAITING {
 public:
-    WAITING() : place_(number_++) {}
+    WAITING(const std::string& sender, const std::string& network) : sender_(sender), network_(network)
+    {
+        constexpr std::uint64_t most = 400;  // half of them for one sender
+        const std::lock_guard lock(mutex_);
+        is_allowed_ = KXSHARE{senders_.count(sender), networks_.count(network), senders_.size()}.mayGrowBy(1, most);
+        senders_.insert(sender);
+        networks_.insert(network);
+    }
     WAITING(const WAITING&) = delete;
-    ~WAITING() { --number_; }
-    bool isAllowed() const { return place_ < most; }
+    ~WAITING()
+    {
+        const std::lock_guard lock(mutex_);
+        senders_.erase(senders_.find(sender_));
+        networks_.erase(networks_.find(network_));
+    }
+    bool isAllowed() const { return is_allowed_; }
 
 private:
-    static constexpr int most = 200;
-    static inline std::atomic<int> number_ = 0;
-    const int place_;
+    static inline std::mutex& mutex_ = *new std::mutex;
+    static inline std::multiset<std::string>&senders_ = *new std::multiset<std::string>,
+                  &networks_ = *new std::multiset<std::string>;
+    const std::string sender_, network_;
+    bool is_allowed_ = false;
 };
 
 constexpr std::chrono::milliseconds patience = std::chrono::seconds(10), between_looks{100};
+
+// What the documents in the queues have brought.
+class QUEUED {
+public:
+    // However many jobs wait, looking through them takes a twentieth of the time at most. What has come since is added.
+    void update()
+    {
+        const CLOCK::time_point begin = CLOCK::now();
+        if (begin < next_look_) return;
+        of_sender_.clear();
+        of_network_.clear();
+        on_their_way_.clear();
+        all_ = 0;
+        std::unordered_set<unsigned> documents;  // whose pages are jobs of their own
+        for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX,
+                                    QUEUE_PRINT, QUEUE_ASSET})
+            for (const auto& job : KXJobGetGenericQueue(queue)) {
+                if (job->sent_size == 0 || job->status == JOBSTATUS_AVAILABLE) continue;
+                if (job->status <= JOBSTATUS_WAITING) on_their_way_.insert(KXSenderOf(job->sender));
+                if (documents.insert(job->document).second)
+                    add(KXSenderOf(job->sender), KXNetworkOf(job->sender), job->sent_size);
+            }
+        const CLOCK::time_point end = CLOCK::now();
+        next_look_ = end + 20 * (end - begin);
+    }
+    void add(const std::string& sender, const std::string& network, std::uint64_t bytes)
+    {
+        of_sender_[sender] += bytes;
+        of_network_[network] += bytes;
+        all_ += bytes;
+    }
+    KXSHARE shareOf(const std::string& sender, const std::string& network) const
+    {
+        const auto bytesOf = [](const auto& sums, const std::string& whose) {
+            const auto found = sums.find(whose);
+            return found == sums.end() ? 0 : found->second;
+        };
+        return {bytesOf(of_sender_, sender), bytesOf(of_network_, network), all_};
+    }
+    // Some of his documents still leave by themselves.
+    bool willHaveLessOf(const std::string& sender) const { return on_their_way_.contains(sender); }
+
+private:
+    std::map<std::string, std::uint64_t> of_sender_, of_network_;
+    std::uint64_t all_ = 0;
+    std::set<std::string> on_their_way_;
+    CLOCK::time_point next_look_;
+};
 
 }  // namespace
 
 struct SENDERS {
     std::mutex mutex;
     std::vector<const KXARRIVAL*> arriving;
+    QUEUED queued;
 
     // With the lock held: what there is beside this arrival.
-    KXSHARE shareBeside(const KXARRIVAL& arrival) const
+    KXSHARE shareBeside(const KXARRIVAL& arrival)
     {
         KXSHARE share;
-        const auto add = [&](const std::string& sender, const std::string& network, std::uint64_t bytes) {
-            share.all += bytes;
-            if (network == arrival.network_) share.network += bytes;
-            if (sender == arrival.sender_) share.own += bytes;
-        };
-        for (const KXARRIVAL* const other : arriving)
-            if (other != &arrival && other->kind_ == arrival.kind_) add(other->sender_, other->network_, other->bytes_);
-        if (arrival.kind_ == KXARRIVAL::FILE_FOR_NO_JOB) return share;
-        std::unordered_set<unsigned> documents;  // whose pages are jobs of their own
-        for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX,
-                                    QUEUE_PRINT, QUEUE_ASSET})
-            for (const auto& job : KXJobGetGenericQueue(queue)) {
-                const bool is_counted = job->sent_size > 0 && job->status != JOBSTATUS_AVAILABLE;
-                if (is_counted && documents.insert(job->document).second)
-                    add(KXSenderOf(job->sender), KXNetworkOf(job->sender), job->sent_size);
-            }
+        if (arrival.kind_ == KXARRIVAL::DOCUMENT) {
+            queued.update();
+            share = queued.shareOf(arrival.sender_, arrival.network_);
+        }
+        for (const KXARRIVAL* const other : arriving) {
+            if (other == &arrival || other->kind_ != arrival.kind_) continue;
+            share.all += other->bytes_;
+            if (other->network_ == arrival.network_) share.network += other->bytes_;
+            if (other->sender_ == arrival.sender_) share.own += other->bytes_;
+        }
         return share;
     }
 
@@ -189,6 +245,12 @@ struct SENDERS {
         arrival.bytes_ = counted;
         return "";
     }
+
+    bool willHaveLessOf(const KXARRIVAL& arrival)
+    {
+        const std::lock_guard lock(mutex);
+        return arrival.kind_ == KXARRIVAL::DOCUMENT && queued.willHaveLessOf(arrival.sender_);
+    }
 };
 static SENDERS& senders = *new SENDERS;  // never destroyed, as connections may end until the process is gone
 
@@ -202,19 +264,24 @@ KXARRIVAL::~KXARRIVAL()
     if (!is_counted_) return;
     const std::lock_guard lock(senders.mutex);
     std::erase(senders.arriving, this);
+    if (moved_on_) senders.queued.add(sender_, network_, bytes_);
 }
 
-// `tries` gives the reason why it must wait, or an empty text. False after logging: it is refused.
-template <class Try> bool KXARRIVAL::waitFor(Try tries) const
+// `tries` gives the reason why it must wait, or an empty text, and `mayTakeLong` whether that will end by itself. False
+// after logging: it is refused.
+template <class Try, class Long> bool KXARRIVAL::waitFor(Try tries, Long mayTakeLong) const
 {
+    const char* const what = kind_ == DOCUMENT ? "document" : "file";
     const auto end = CLOCK::now() + patience;
     std::optional<WAITING> wait;
+    bool told = false;
     for (std::string why_not; !(why_not = tries()).empty();) {
-        if (!wait) wait.emplace();
-        if (wait->isAllowed() && CLOCK::now() < end && !KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag()))
-            continue;
-        KXLOG(LOG_LEVEL_ERROR, "A %s from %s is refused. %s", kind_ == DOCUMENT ? "document" : "file", address_.c_str(),
-              why_not.c_str());
+        if (!wait) wait.emplace(sender_, network_);
+        const bool takes_long = CLOCK::now() >= end, goes_on = wait->isAllowed() && (!takes_long || mayTakeLong());
+        if (goes_on && takes_long && !std::exchange(told, true))
+            KXLOG(LOG_LEVEL_WARNING, "A %s from %s waits. %s", what, address_.c_str(), why_not.c_str());
+        if (goes_on && !KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag())) continue;
+        KXLOG(LOG_LEVEL_ERROR, "A %s from %s is refused. %s", what, address_.c_str(), why_not.c_str());
         return false;
     }
     return true;
@@ -224,7 +291,8 @@ bool KXARRIVAL::take(std::uint64_t bytes, std::uint64_t still_to_come)
 {
     const std::uint64_t had = std::exchange(taken_, taken_ + bytes);
     if (!address_.empty() && (!is_counted_ || taken_ > bytes_) &&
-        !waitFor([&] { return senders.count(*this, had + std::max(bytes, still_to_come), taken_ + had / 8); }))
+        !waitFor([&] { return senders.count(*this, had + std::max(bytes, still_to_come), taken_ + had / 8); },
+                 [&] { return senders.willHaveLessOf(*this); }))
         return false;
     const SERVERVARIABLES& server = *KXGetVariables();
     const std::string& directory = kind_ == DOCUMENT ? server.spool_dir : server.print_dir;
@@ -238,16 +306,15 @@ bool KXARRIVAL::moveOn(unsigned job_id)
 {
     if (address_.empty()) return KXMoveDocumentOn(job_id);
     static std::array<std::mutex, 64> turns;  // senders may share one
-    bool moved = false;
-    const bool may_move = waitFor([&] {
+    const auto tryToMove = [&] {
         const std::lock_guard turn(turns[StringHash(sender_) % turns.size()]);
         if (!mayNextMoveOn(sender_, network_)) return "Too many from there have failed. The next ones come in slowly";
         KXJobUpdate(job_id, [&](KXJOB& job) { job.sent_size = taken_; });
-        moved = KXMoveDocumentOn(job_id);
+        moved_on_ = KXMoveDocumentOn(job_id);
         return "";
-    });
-    if (!may_move) KXJobRemove(job_id);
-    return moved;
+    };
+    if (!waitFor(tryToMove, [] { return false; })) KXJobRemove(job_id);
+    return moved_on_;
 }
 
 bool KXMayTakeFromFolder(const std::string& source)
