@@ -239,4 +239,21 @@ TEST(SilentPrinters, leaveTheirJobsToTheOthersOfTheirPool)
     printPages();
     EXPECT_TRUE(waitUntil([&] { return right.received(9100).size() == 8; })) << server.client("jobs");
     EXPECT_TRUE(left.received(9100).empty());
+
+    for (const std::string& name : {first.name, second.name}) {
+        server.client("set media " + name + " sheet_width=20 sheet_height=20");
+        server.client("set pagesetup " + name + " nesting=on");
+    }
+    const auto waitsToShareASheet = [&](const ADDEDPRINTER& printer) {
+        return waitUntil([&] { return linesWith(server.client("jobs nest"), "waiting.* " + printer.name + " ") == 4; });
+    };
+    printPages();
+    EXPECT_TRUE(waitsToShareASheet(second)) << server.client("jobs");
+    left.switchOff();
+    switchOn(left, idle);
+    EXPECT_TRUE(waitUntil([&] { return server.client("printer " + first.name).find("error") == std::string::npos; }));
+    server.client("switch " + second.name + " off");
+    EXPECT_TRUE(waitsToShareASheet(first)) << server.client("jobs");
+    server.client("flush " + first.name);
+    EXPECT_TRUE(waitUntil([&] { return left.received(9100).size() == 1; })) << server.client("jobs");
 }

@@ -9,6 +9,8 @@
 #include "programs/ovserver/scheduler/pool_jobs.h"
 #include "shared/render/job/process.h"
 
+#include <chrono>
+
 OUTPUTINFO outputinfo;
 
 namespace {
@@ -25,11 +27,15 @@ void startPrinting(int printer_id)
 
 void KXOutputQueueManager()
 {
+    using CLOCK = std::chrono::steady_clock;
+    CLOCK::time_point next_look_at_pools;
     for (std::uint64_t seen = 0; !server_shutting_down; seen = KXJobsAwait(seen)) {
+        if (CLOCK::now() >= next_look_at_pools) {  // thousands may wait for a printer that is off
+            leavePrintersThatCannotPrint();
+            next_look_at_pools = CLOCK::now() + std::chrono::seconds(1);
+        }
         for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PRINTER)) {
             const auto printer = KXPeekDBFile<TYPE_PRINTER>(item.id);
-            if (!KXPrinterCanPrint(item.id))
-                for (const auto& job : KXJobGetPrintQueue(item.id)) goToOtherMember(*job);
             if (printer && printer->flags & PRINTER_ENABLED && KXJobGetNextToPrint(item.id)) startPrinting(item.id);
         }
         KXDuplexingAndNestingManager();
