@@ -223,11 +223,11 @@ void endDocument(KXJOB job)
 {
     // an asset that is to be printed is on its way to a template, whose frames are imaged from the document
     const bool imaged_again = job.queue == QUEUE_ASSET && job.pagesetup_key.isSet();
-    // a failed page that is released
-    const bool may_be_imaged_again = std::ranges::any_of(KXJobGetGenericQueue(job.queue), [&](const auto& other) {
-        return other->status == JOBSTATUS_FAILED && other->document == job.document;
+    // a failed page that is released, or one that was moved to a printer with other colours
+    const bool has_other_pages = std::ranges::any_of(KXJobGetGenericQueue(job.queue), [&](const auto& other) {
+        return other->id != job.id && other->document == job.document;
     });
-    if (job.inputfilter_key.isSet() && job.flags & JOB_DELETE_INPUT_FILES && !imaged_again && !may_be_imaged_again)
+    if (job.inputfilter_key.isSet() && job.flags & JOB_DELETE_INPUT_FILES && !imaged_again && !has_other_pages)
         KXJobPageRemoveFilesForDeleteJob(job.input_pages);
     KXJobRemove(job.id);
 }
