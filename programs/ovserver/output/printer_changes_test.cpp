@@ -266,6 +266,20 @@ TEST_F(PrinterChanges, aJobGoesToAnotherPrinter)
     }
 }
 
+// An earlier version made an asset of it, imaged for the screen, when somebody released it.
+TEST_F(PrinterChanges, aRescuedDocumentThatBecameAnAssetIsPrinted)
+{
+    const unsigned id = bringTo(BEFORE_RENDERING);
+    KXJobsChange({{.id = id, .to = QUEUE_ASSET, .edit = [](KXJOB& job) {
+                       job.source = job.input_pages.at(0).received_files.at(0).path;
+                       job.pagesetup_key = {};
+                       job.pagesetup.reset();
+                   }}});
+    EXPECT_TRUE(renderAgain({id}, b.key).empty());
+    letGo(BEFORE_RENDERING);
+    EXPECT_EQ(printed(), "model_b: B 100 dpi, 60 x 40\n") << unfinished();
+}
+
 TEST_F(PrinterChanges, aMovedJobForgetsTheWarningsOfItsFormerPrinter)
 {
     const unsigned id = bringTo(BEFORE_PRINTING);

@@ -26,6 +26,9 @@ using JOB = std::shared_ptr<const KXJOB>;
 
 bool isImaged(const KXJOB& job) { return job.queue != QUEUE_AUTODETECT && job.queue != QUEUE_IMAGE; }
 
+// Earlier versions made an asset of a document that a start had rescued, when somebody released it.
+bool isRescuedAsset(const KXJOB& job) { return job.queue == QUEUE_ASSET && isRescued(job); }
+
 // Jobs that share pages, and so change together.
 struct GROUP {
     std::vector<JOB> jobs;
@@ -187,7 +190,7 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
     std::map<unsigned, const char*> staying;
     for (const unsigned id : job_ids) {
         const JOB job = KXJobFindByJobIDReadonly(id);
-        if (!job || std::ranges::count(unfinished, job->queue) == 0)
+        if (!job || (std::ranges::count(unfinished, job->queue) == 0 && !isRescuedAsset(*job)))
             staying[id] = "it has ended; print its file once more";
         else if (job->status == JOBSTATUS_ACTIVE) staying[id] = is_busy;
         else if (isImaged(*job) && job->draxel_frame && pagesetup.isSet())
@@ -200,7 +203,7 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
         if (!isImaged(page)) return {.edit = forget};
         KXJOB changed = page;
         forget(changed);
-        if (isDrawnAlike(page, changed)) return {.to = QUEUE_RENDER, .edit = forget};
+        if (page.queue != QUEUE_ASSET && isDrawnAlike(page, changed)) return {.to = QUEUE_RENDER, .edit = forget};
         if (canBeImagedAgain(page))
             return {.to = QUEUE_IMAGE, .edit = [forget](KXJOB& job) {
                         forget(job);
