@@ -228,28 +228,37 @@ struct SENDERS {
         return share;
     }
 
+    static std::uint64_t mostFor(KXARRIVAL::KIND kind)
+    {
+        const SERVERVARIABLES& server = *KXGetVariables();
+        const bool is_document = kind == KXARRIVAL::DOCUMENT;
+        const std::int64_t disk = GetTotalDiskSpace(is_document ? server.spool_dir : server.print_dir);
+        return static_cast<std::uint64_t>(disk) / (is_document ? 2 : 8);
+    }
+
     // Why an arrival can't grow to that size now; empty: so many of its bytes are counted.
     const char* count(KXARRIVAL& arrival, std::uint64_t size, std::uint64_t counted)
     {
-        const bool is_document = arrival.kind_ == KXARRIVAL::DOCUMENT;
-        const SERVERVARIABLES& server = *KXGetVariables();
-        const auto disk =
-            static_cast<std::uint64_t>(GetTotalDiskSpace(is_document ? server.spool_dir : server.print_dir));
+        const std::uint64_t most = mostFor(arrival.kind_);
         const std::lock_guard lock(mutex);
-        if (!shareBeside(arrival).mayGrowBy(size + size / 3, disk / (is_document ? 2 : 8)))
-            return is_document ? "Together with what is still to be printed or has failed from there it would take too "
-                                 "much. Print or delete some of it first"
-                               : "Its sender has too many files here that belong to no job";
+        if (!shareBeside(arrival).mayGrowBy(size + size / 3, most))
+            return arrival.kind_ == KXARRIVAL::DOCUMENT
+                       ? "Together with what is still to be printed or has failed from there it would take too "
+                         "much. Print or delete some of it first"
+                       : "Its sender has too many files here that belong to no job";
         if (!arrival.is_counted_) arriving.push_back(&arrival);
         arrival.is_counted_ = true;
         arrival.bytes_ = counted;
         return "";
     }
 
-    bool willHaveLessOf(const KXARRIVAL& arrival)
+    // Others of its sender are on their way to a printer, and without them it could grow well beyond that size.
+    bool willHaveRoomFor(const KXARRIVAL& arrival, std::uint64_t size)
     {
+        if (arrival.kind_ != KXARRIVAL::DOCUMENT || !KXSHARE().mayGrowBy(size * 5 / 3, mostFor(arrival.kind_)))
+            return false;
         const std::lock_guard lock(mutex);
-        return arrival.kind_ == KXARRIVAL::DOCUMENT && queued.willHaveLessOf(arrival.sender_);
+        return queued.willHaveLessOf(arrival.sender_);
     }
 };
 static SENDERS& senders = *new SENDERS;  // never destroyed, as connections may end until the process is gone
@@ -290,9 +299,10 @@ template <class Try, class Long> bool KXARRIVAL::waitFor(Try tries, Long mayTake
 bool KXARRIVAL::take(std::uint64_t bytes, std::uint64_t still_to_come)
 {
     const std::uint64_t had = std::exchange(taken_, taken_ + bytes);
+    const std::uint64_t size = had + std::max(bytes, still_to_come);
     if (!address_.empty() && (!is_counted_ || taken_ > bytes_) &&
-        !waitFor([&] { return senders.count(*this, had + std::max(bytes, still_to_come), taken_ + had / 8); },
-                 [&] { return senders.willHaveLessOf(*this); }))
+        !waitFor([&] { return senders.count(*this, size, taken_ + had / 8); },
+                 [&] { return senders.willHaveRoomFor(*this, size); }))
         return false;
     const SERVERVARIABLES& server = *KXGetVariables();
     const std::string& directory = kind_ == DOCUMENT ? server.spool_dir : server.print_dir;
