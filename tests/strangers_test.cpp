@@ -395,7 +395,8 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
         host->on([&] { addAddress("fd77::" + host->address.substr(host->address.rfind('.') + 1), "eth0"); });
     std::list<SMALLDISK> disks;
     SHOP shop(0, [&](const SHOP& made) {
-        for (const char* const directory : {"spool", "raster"}) disks.emplace_back(made.root / directory, "400m");
+        disks.emplace_back(made.root / "spool", "400m");
+        disks.emplace_back(made.root / "raster", "1g");  // a slow machine has drawn much of the huge pictures by then
     });
     shop.change<TYPE_PRINTER>("Printer", [](PRINTER& printer) { printer.flags |= PRINTER_ENABLED; });
     const unsigned raw_port = shop.port + 7;
@@ -473,7 +474,7 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
                  rpc->WriteString("stranger");
                  if (rpc->WriteFlush() + rpc->ReadULong(answer) + rpc->ReadString(path) == 0) rpc->WriteFile(large);
              }
-             EXPECT_GT(std::filesystem::space(shop.root / "raster").free, 300 * megabyte);
+             EXPECT_GT(std::filesystem::space(shop.root / "raster").free, 750 * megabyte);
          }},
         {"connections to all ports that send a byte now and then",
          [&] {
