@@ -121,12 +121,15 @@ TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
     const std::string job = server.client("print --no-wait --test welcome.pdf");
     std::ofstream(server.root / "lib/icc/printers/printer.icc") << "the shop's own";
     std::ofstream(server.root / "lib/htdocs/index") << "old";
+    fs::rename(server.root / "lib/htdocs", server.root / "elsewhere");
+    fs::create_directory_symlink("../elsewhere", server.root / "lib/htdocs");
     const std::string root = KXShellWord(server.root), owner = std::to_string(::geteuid() == 0 ? 61234 : ::geteuid());
     ASSERT_EQ(shell("chown -R " + owner + ' ' + root + "/*").status, 0);  // root has made the directory
     EXPECT_THAT(update(server), HasSubstr("-safe"));
     EXPECT_EQ(server.end(0), 0);
     EXPECT_EQ(shell("find " + root + " ! -user " + owner).output, "");
-    EXPECT_NE(contentOf(server.root / "lib/htdocs/index"), "old");
+    EXPECT_NE(contentOf(server.root / "elsewhere/index"), "old");
+    EXPECT_TRUE(fs::is_symlink(server.root / "lib/htdocs"));
     EXPECT_EQ(contentOf(server.root / "lib/icc/printers/printer.icc"), "the shop's own");
     EXPECT_THAT(server.client("jobs"), HasSubstr("welcome")) << job;
     endUpdated(server);

@@ -114,6 +114,12 @@ lay_out() {
     touch -d @0 "$stamp"
     cp -rn "$new/lib/icc/." "$installation/lib/icc"
     rm -r "$new/lib/icc"
+    # Whoever has put a folder elsewhere keeps his link to it.
+    local folder
+    (cd "$new" && find . -mindepth 1 -type d) | while read -r folder; do
+        [ -L "$installation/$folder" ] && [ -d "$installation/$folder" ] && [ -d "$new/$folder" ] || continue
+        cp -rP --remove-destination "$new/$folder/." "$installation/$folder" && rm -r "${new:?}/$folder" || exit 1
+    done || exit 1
     cp -rlP --remove-destination "$new/." "$installation" || exit 1
     rm -r "$new"
     trap - EXIT
