@@ -121,6 +121,10 @@ TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
     const std::string job = server.client("print --no-wait --test welcome.pdf");
     std::ofstream(server.root / "lib/icc/printers/printer.icc") << "the shop's own";
     std::ofstream(server.root / "lib/htdocs/index") << "old";
+    std::ofstream(server.root / ".laid-out");  // a moment ago, from other sources
+    std::ofstream(server.root / "lib/built_from") << "other sources";
+    std::ofstream(server.root / "ovserver.log", std::ios::app)  // the machine's clock was wrong then
+        << "2099-01-01 00:00:00 +0000 4 daemon outputProgress Initialisation complete\n";
     fs::rename(server.root / "lib/htdocs", server.root / "elsewhere");
     fs::create_directory_symlink("../elsewhere", server.root / "lib/htdocs");
     const std::string root = KXShellWord(server.root), owner = std::to_string(::geteuid() == 0 ? 61234 : ::geteuid());
@@ -131,6 +135,8 @@ TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
     EXPECT_NE(contentOf(server.root / "elsewhere/index"), "old");
     EXPECT_TRUE(fs::is_symlink(server.root / "lib/htdocs"));
     EXPECT_EQ(contentOf(server.root / "lib/icc/printers/printer.icc"), "the shop's own");
+    EXPECT_THAT(contentOf(server.root / "share/applications/orvane-servercontrol.desktop"),
+                HasSubstr("Exec=\"" + (server.root / "bin/servercontrol").string() + '"'));
     EXPECT_THAT(server.client("jobs"), HasSubstr("welcome")) << job;
     endUpdated(server);
 }

@@ -29,6 +29,8 @@ install_packages() {
 
 # build_targets TARGET...: says nothing when all is up to date.
 build_targets() {
+    # What root writes there would keep this user from building again.
+    [ -z "${already_built:-}" ] || return 0
     local log=$build.log notice status
     mkdir -p build
     if [ ! -f "$build/build.ninja" ]; then
@@ -69,7 +71,7 @@ unit() {
 get_rights() {
     [ "$(id -u)" = 0 ] || [ ! -e "$installation" ] || { [ -O "$installation" ] && [ -z "$(unit)" ]; } && return
     say "The rest needs the rights of root"
-    exec env -C "$caller" sudo "$program" "${arguments[@]}"
+    exec env -C "$caller" sudo env already_built=yes "$program" "${arguments[@]}"
 }
 
 start_command=(bin/ovserver etc/kx.conf)
@@ -101,27 +103,31 @@ give_to_owner() {
 # written beside the old ones, so that a full disk leaves those as they are, and the server stands still only while they
 # change places. A later call makes good for one that was broken off.
 lay_out() {
-    local stamp=$installation/.laid-out new=$installation/.new newest
+    # The files know the place that they will have.
+    local stamp=$installation/.laid-out staging=$installation/.new newest
+    local new=$staging$installation
     newest=$(find "$build/tree" "$top/install" -type f -newer "$stamp" -print -quit 2>/dev/null || echo new)
+    # An update may come from older sources than the last one.
+    [ "${arguments[0]:-}" != update ] || cmp -s "$build/tree/lib/built_from" "$installation/lib/built_from" || newest=other
     [ -f "$stamp" ] && [ -z "$newest" ] && return 0
     get_rights
     say "Laying out the installation in $installation"
     mkdir -p "$installation/lib/icc"
-    rm -rf "$new" "$build/install_manifest.txt" "$top/build/install.log"  # which may be another user's
+    rm -rf "$staging" "$build/install_manifest.txt" "$top/build/install.log"  # which may be another user's
     trap 'rm -rf "$installation/.new"' EXIT
-    cmake --install "$build" --prefix "$new" >"$top/build/install.log" 2>&1 || { tail -20 "$top/build/install.log"; exit 1; }
+    DESTDIR=$staging cmake --install "$build" --prefix "$installation" >"$top/build/install.log" 2>&1 ||
+        { tail -20 "$top/build/install.log"; exit 1; }
     stop_server
     touch -d @0 "$stamp"
     cp -rn "$new/lib/icc/." "$installation/lib/icc"
     rm -r "$new/lib/icc"
-    # Whoever has put a folder elsewhere keeps his link to it.
+    # Into the folders that are there, which may be links or lie on other disks.
     local folder
-    (cd "$new" && find . -mindepth 1 -type d) | while read -r folder; do
-        [ -L "$installation/$folder" ] && [ -d "$installation/$folder" ] && [ -d "$new/$folder" ] || continue
-        cp -rP --remove-destination "$new/$folder/." "$installation/$folder" && rm -r "${new:?}/$folder" || exit 1
+    (cd "$new" && find . -type d) | while read -r folder; do
+        mkdir -p "$installation/$folder" &&
+            find "$new/$folder" -maxdepth 1 ! -type d -exec mv -f -t "$installation/$folder" {} + || exit 1
     done || exit 1
-    cp -rlP --remove-destination "$new/." "$installation" || exit 1
-    rm -r "$new"
+    rm -r "$staging"
     trap - EXIT
     give_to_owner
     touch "$stamp"
