@@ -126,7 +126,12 @@ TEST_F(Printers, nothingIsAddedWhenAStepFails)
 TEST_F(Printers, keepTheFilesInTheirHotFoldersToThemselves)
 {
     constexpr int files = 20;
+    const fs::path share = server.root / "share/posters", posters = server.root / "drop/Posters";
+    fs::create_directories(share);
+    std::ofstream(share / ".desktop") << "hidden";
+    fs::create_directory_symlink(share, posters);
     server.client("addprinter Posters heron.so");
+    EXPECT_TRUE(fs::is_symlink(posters));
     server.client("addprinter Banners heron.so");
     std::vector<UniqueFd> open;
     for (const std::string name : {"Posters", "Banners"})
@@ -136,6 +141,7 @@ TEST_F(Printers, keepTheFilesInTheirHotFoldersToThemselves)
             open.emplace_back(::open((server.root / "drop" / name / file).c_str(), O_WRONLY | O_CLOEXEC));
         }
 
+    fs::create_directories(server.root / "drop/Art/empty");
     EXPECT_THAT(server.client("rename printer Posters Art"), testing::Not(HasSubstr("kxclient")));
     const std::string removed = server.client("removeprinter Banners");
     EXPECT_THAT(removed, HasSubstr("20 files stay in its hot folder, " + (server.root / "drop/Banners").string()));

@@ -80,7 +80,6 @@ bool writeFolderList(FOLDERLIST list)
     return KXReplaceFile(folder_list, lines.str()) == 0;
 }
 
-// An empty subfolder or a desktop's hidden file would be in the way of another printer's files, too.
 bool putFilesAside(const fs::path& folder)
 {
     std::error_code error;
@@ -173,7 +172,7 @@ bool takeOverFolder(const KXINPUT& input)
     FOLDERLIST& list = *known;
     if (const auto listed = list.find(name); listed == list.end() || listed->second != input.key) {
         // As it is, at first: who can't write it mustn't move anything either.
-        if (!writeFolderList(list) || !putFilesAside(pathOf(name))) return false;
+        if (!writeFolderList(list) || (countFilesIn(pathOf(name)) > 0 && !putFilesAside(pathOf(name)))) return false;
         list[name] = input.key;
         if (!writeFolderList(list)) return false;
     }
@@ -182,6 +181,8 @@ bool takeOverFolder(const KXINPUT& input)
         const fs::path former = pathOf(entry.first);
         if (entry.second != input.key || entry.first == name) return false;
         if (countFilesIn(former) == 0) return true;
+        // An empty subfolder or a desktop's hidden file would be in the way.
+        if (countFilesIn(pathOf(name)) == 0) putFilesAside(pathOf(name));
         fs::rename(former, pathOf(name), error);
         if (error)
             KXLOG(LOG_LEVEL_ERROR, "The files in %s aren't printed, as they can't be moved to %s: %s", former.c_str(),
