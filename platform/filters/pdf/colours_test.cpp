@@ -102,6 +102,25 @@ TEST_F(PdfFilter, blendsColoursAsOnAScreen)
     }
 }
 
+// On pages that blend light, Ghostscript says of a group's pixels what lies there, but not in which order.
+TEST_F(PdfFilter, hidesBlackTextBelowGroupsAndKeepsItsInkInThem)
+{
+    const std::string resources = "/Resources<</ExtGState<</H<</ca 0.5>>>>/XObject<</X 3 0 R>>"
+                                  "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>",
+                      text = "0 0 0 rg BT /F 8 Tf 0 -1 Td (n) Tj ET ", blended = "/H gs 1 0 0 rg 0 0 8 1 re f";
+    const auto drawGroup = [&](const std::string& below, const std::string& group) {
+        std::vector<DRAWN> pages;
+        draw(pdf({{resources, below + "q /X Do Q " + blended}},
+                 {stream("/Subtype/Form/BBox[0 0 8 4]/Group<</S/Transparency>>" + resources, group)}),
+             pages);
+        return std::pair(pages.at(0).at(1, 1), pages[0].at(7, 1));
+    };
+    const auto [hidden, beside] = drawGroup(text, "0 0 0 rg 0 0 8 4 re f");
+    EXPECT_EQ(hidden, beside);
+    EXPECT_GT(hidden.values[0], 0u) << "the area has all inks";
+    EXPECT_EQ(drawGroup("1 1 0 rg 0 0 8 4 re f ", text).first, (PIXEL{{0, 0, 0, 255}}));
+}
+
 // Pages that blend light lie beside others in a document.
 TEST_F(PdfFilter, printsTintsOfBlackInkAsLightOnPagesThatBlend)
 {

@@ -57,14 +57,14 @@ constexpr const char* KEEP_BLACK_TEXT = "<< /TextKPreserve 1 >> setpagedevice";
 //
 // Programs that have no bold font fill and stroke letters. To Ghostscript the strokes are lines, and black ones in RGB
 // would get four inks around the one of the letters. Here they become a black of grey, which is black ink alone. On
-// pages that blend light it takes the letters themselves for areas, too.
+// pages that blend light all black letters do, which tells them from what hides them (preload/marked_black.h).
 constexpr const char* TELL_TEXT_FROM_AREAS =
     "userdict /StrokesText false put /PDFDEBUG {"
     " dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark } if"
     " dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if"
     " dup /Tr eq { userdict /StrokesText 5 index 4 mod dup 1 eq exch 2 eq or put } if"
-    " StrokesText { dup /Tj eq 1 index /TJ eq or"
-    " { .swapcolors MakeBlackGrey .swapcolors BlendsLight { MakeBlackGrey } if } if } if false } bind def"
+    " dup /Tj eq 1 index /TJ eq or"
+    " { StrokesText { .swapcolors MakeBlackGrey .swapcolors } if BlendsLight { MakeBlackGrey } if } if false } bind def"
     " /MakeBlackGrey { mark { currentcolorspace 0 get dup /DeviceRGB eq exch /ICCBased eq or"
     " { currentcolor counttomark 3 eq { add add 0 eq { 0 setgray } if } if } if } stopped cleartomark } bind def";
 
