@@ -3,6 +3,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/store/backup.h"
 #include "programs/ovserver/job_names.h"
+#include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/render_again.h"
@@ -264,6 +265,19 @@ TEST_F(PrinterChanges, aJobGoesToAnotherPrinter)
         EXPECT_EQ(printed(), "model_b: B 200 dpi, 120 x 80\n") << steps[step] << '\n' << unfinished();
         ASSERT_EQ(backupfs_restoreDBItemAll(a.printer_key, TYPE_PRINTER), 0);
     }
+}
+
+TEST_F(PrinterChanges, aPageIsTakenOffTheSheetsBehindTheOneThatIsBeingPrinted)
+{
+    const unsigned in_print = bringTo(ON_A_SHEET);
+    KXJOB behind = *KXJobFindByJobIDReadonly(in_print);
+    behind.id = AllocateJobNo();
+    ASSERT_EQ(KXJobAddToQueue(behind), 0);
+    KXJobSetStatus(in_print, JOBSTATUS_ACTIVE);
+    const unsigned page = copiesOnSheet(behind).begin()->first;
+    EXPECT_EQ(takeSheetsApart(KXJobGetGenericQueue(QUEUE_PRINT), {page}), std::set{page});
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT).size(), 1u);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(page)->status, JOBSTATUS_HELD);
 }
 
 // An earlier version made an asset of it, imaged for the screen, when somebody released it.

@@ -220,10 +220,18 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
 
 std::set<unsigned> takeSheetsApart(const std::vector<JOB>& sheets, const std::set<unsigned>& to_hold)
 {
-    std::set<unsigned> held = to_hold;
-    for (const JOB& sheet : sheets)
+    std::set<unsigned> staying, held = to_hold;
+    const auto stay = [&](const KXJOB& sheet) {
+        for (const auto& [page, copies] : copiesOnSheet(sheet))
+            if (to_hold.contains(page)) staying.insert(page);
+    };
+    std::vector<JOB> waiting;  // which don't stay for another one that is being printed
+    for (const JOB& sheet : sheets) {
+        if (sheet->status == JOBSTATUS_ACTIVE) stay(*sheet);
+        else waiting.push_back(sheet);
         if (sheet->status == JOBSTATUS_HELD)
             for (const auto& [page, copies] : copiesOnSheet(*sheet)) held.insert(page);
+    }
     const auto next = [&](const KXJOB& page) {
         constexpr std::pair<RIPJOBPAGETYPE, KXQUEUE> queues[] = {
             {PAGE_NEST, QUEUE_NEST}, {PAGE_DUPLEX, QUEUE_DUPLEX}, {PAGE_PRINT, QUEUE_PRINT}};
@@ -237,10 +245,7 @@ std::set<unsigned> takeSheetsApart(const std::vector<JOB>& sheets, const std::se
             if (is_rendered && KXFindRipJobPageOfType(page.output_pages, type)) change.to = queue;
         return change;
     };
-    std::set<unsigned> staying;
-    for (const auto& [sheet, why] : goOn(sheets, next))
-        for (const auto& [page, copies] : copiesOnSheet(*sheet))
-            if (to_hold.contains(page)) staying.insert(page);
+    for (const auto& [sheet, why] : goOn(waiting, next)) stay(*sheet);
     return staying;
 }
 
