@@ -113,12 +113,11 @@ KXKEY_ELEMENT KXJobOtherMember(const KXJOB& job)
     // A media set-up that somebody has chosen for the job may not fit the others.
     if (!job.pool_key.isSet() || job.media_key.isSet() || KXPrinterCanPrint(KXJobPrinterId(job))) return {};
     PAGESETUPPOOL pool = KXGetDBFileUsingKey(job.pool_key).value_or(PAGESETUPPOOL());
-    const bool was_moved = std::ranges::count(pool.members, job.pagesetup_key, &PAGESETUPREF::key) == 0;
     std::erase_if(pool.members, [](const PAGESETUPREF& member) {
         const std::optional<PAGESETUPREF> ref = findPagesetupRef(member.key);
         return !ref || !KXPrinterCanPrint(ref->printer_id);
     });
-    return was_moved ? KXKEY_ELEMENT() : memberFor(pool);
+    return memberFor(pool);
 }
 
 int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)

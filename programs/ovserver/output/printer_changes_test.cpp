@@ -267,6 +267,19 @@ TEST_F(PrinterChanges, aJobGoesToAnotherPrinter)
     }
 }
 
+TEST_F(PrinterChanges, aMovedJobStaysWithThePrinterThatSomebodyHasChosen)
+{
+    const auto pool = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("both", {.members = {{.key = a.key}, {.key = b.key}}});
+    const unsigned id = bringTo(BEFORE_PRINTING);
+    KXJobUpdate(id, [&](KXJOB& job) { job.pool_key = pool->key; });
+    EXPECT_TRUE(renderAgain({id}, b.key).empty());
+    KXJobPassOverPrinters({KXDBFindIdFromKey(b.printer_key)});
+    EXPECT_FALSE(KXJobOtherMember(*KXJobFindByJobIDReadonly(id)).isSet());
+    letGo(BEFORE_PRINTING);
+    EXPECT_EQ(printed(), "model_b: B 100 dpi, 60 x 40\n") << unfinished();
+    KXJobPassOverPrinters({});
+}
+
 TEST_F(PrinterChanges, aPageIsTakenOffTheSheetsBehindTheOneThatIsBeingPrinted)
 {
     const unsigned in_print = bringTo(ON_A_SHEET);

@@ -111,12 +111,13 @@ std::vector<std::pair<JOB, const char*>> goOn(const std::vector<JOB>& jobs, cons
 
 // Takes from a job what came of its page set-up so far. With another one, that one's media, ticket and way of joining
 // pages count.
-KXJOBEDIT forgetRendering(KXKEY_ELEMENT pagesetup)
+KXJOBEDIT forgetRendering(KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAGESETUPPOOL> pool)
 {
     const unsigned flags = KXGetJobFlagsForPagesetup(pagesetup), flags2 = KXGetJobFlags2ForPagesetup(pagesetup);
     return [=](KXJOB& job) {
         if (pagesetup.isSet()) {
             job.pagesetup_key = pagesetup;
+            job.pool_key = pool;
             job.media_key = {};
             if (!job.jobticket_key.isSet()) job.jobticket.reset();
             job.flags = (job.flags & ~unsigned(JOB_NEST)) | flags;
@@ -181,7 +182,8 @@ bool refuseFormerDriver(const KXJOB& job)
     return true;
 }
 
-std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup)
+std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup,
+                                            KXKEYTO<TYPE_PAGESETUPPOOL> pool)
 {
     constexpr KXQUEUE unfinished[] = {QUEUE_AUTODETECT, QUEUE_IMAGE,  QUEUE_RENDER,
                                       QUEUE_NEST,       QUEUE_DUPLEX, QUEUE_PRINT};
@@ -198,7 +200,7 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
         else if (copiesToDo(*job) > 0) jobs.push_back(job);
         else if (KXJobsChange({{.id = id, .to = along_its_route, .seen = job}}) != 0) staying[id] = is_busy;
     }
-    const KXJOBEDIT forget = forgetRendering(pagesetup);
+    const KXJOBEDIT forget = forgetRendering(pagesetup, pool);
     const auto next = [&](const KXJOB& page) -> KXJOBCHANGE {
         if (!isImaged(page)) return {.edit = forget};
         KXJOB changed = page;

@@ -44,7 +44,7 @@ bool goToOtherMember(const KXJOB& job)
     if (job.status != JOBSTATUS_WAITING || waitsForItsOtherSides(job)) return false;
     KXKEY_ELEMENT member = KXJobOtherMember(job);
     if (member.isSet()) member = sameForDocument(job, member);
-    if (!member.isSet() || !renderAgain({job.id}, member).empty()) return false;
+    if (!member.isSet() || !renderAgain({job.id}, member, job.pool_key).empty()) return false;
     KXLOG(LOG_LEVEL_JOB, "Job %s goes to the printer %s, since %s can't print now", job.name.c_str(),
           nameOfItem(printerOf(member)).c_str(), nameOfItem(KXJobPrinterId(job)).c_str());
     return true;
