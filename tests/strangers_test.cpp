@@ -354,10 +354,10 @@ TEST(Strangers, waitWhileTheirOwnDocumentsArePrinted)
     if (!disks.front().mounted) GTEST_SKIP() << "no right to mount a disk";
     const unsigned raw_port = shop.port + 7;
     shop.publish("Queue", INPUT_TCP, raw_port);
+    const std::string poster = SHOP::small_page + std::string(15 * megabyte, '\n');
     constexpr std::size_t posters = 8;
     std::atomic<std::size_t> taken = 0;
     const std::jthread print_server([&] {
-        const std::string poster = SHOP::small_page + std::string(15 * megabyte, '\n');
         for (std::size_t i = 0; i < posters; ++i) {
             const TALK talk(raw_port);
             const bool sent = talk.send(poster);
@@ -367,6 +367,12 @@ TEST(Strangers, waitWhileTheirOwnDocumentsArePrinted)
     });
     EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "A document from 127.0.0.1 waits") == 1; }));
     EXPECT_LT(taken, posters);
+    {
+        TALK talk(shop.ipp_port);
+        talk.send(post("/Queue", printJob("Queue") + poster));
+        EXPECT_EQ(ippStatus(talk.answer()), 0x505)
+            << "a client that gives up before its document is taken sends it again";
+    }
     shop.change<TYPE_PRINTER>("Printer", [](PRINTER& printer) { printer.flags |= PRINTER_ENABLED; });
     EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_DONE).size() == posters; }));
     EXPECT_EQ(taken, posters);

@@ -255,8 +255,7 @@ struct SENDERS {
     // Others of its sender are on their way to a printer, and without them it could grow well beyond that size.
     bool willHaveRoomFor(const KXARRIVAL& arrival, std::uint64_t size)
     {
-        if (arrival.kind_ != KXARRIVAL::DOCUMENT || !KXSHARE().mayGrowBy(size * 5 / 3, mostFor(arrival.kind_)))
-            return false;
+        if (!KXSHARE().mayGrowBy(size * 5 / 3, mostFor(arrival.kind_))) return false;
         const std::lock_guard lock(mutex);
         return queued.willHaveLessOf(arrival.sender_);
     }
@@ -302,7 +301,7 @@ bool KXARRIVAL::take(std::uint64_t bytes, std::uint64_t still_to_come)
     const std::uint64_t size = had + std::max(bytes, still_to_come);
     if (!address_.empty() && (!is_counted_ || taken_ > bytes_) &&
         !waitFor([&] { return senders.count(*this, size, taken_ + had / 8); },
-                 [&] { return senders.willHaveRoomFor(*this, size); }))
+                 [&] { return waits_for_others_ && senders.willHaveRoomFor(*this, size); }))
         return false;
     const SERVERVARIABLES& server = *KXGetVariables();
     const std::string& directory = kind_ == DOCUMENT ? server.spool_dir : server.print_dir;

@@ -49,7 +49,7 @@ void countWrongPassword(const std::string& address, const std::string& account);
 // 1. The bytes that came count from their arrival until the document is printed or deleted, whatever has become of it
 //    since. All of them take half of the spool's disk at most, and each sender his share of that (KXSHARE). A document
 //    leaves its sender room for a third of its size, since many people may print through his address: one bad file
-//    shuts none of them out. While others of his are still on their way to a printer, the next one waits for them.
+//    shuts none of them out.
 // 2. Failed documents slow their sender down, but never shut him out. From the 50th on, his next one moves on when the
 //    ones before have been looked at. Once he has as many as are still free of 400, it also waits a second for each 40
 //    that there are. A network of which many computers have failed documents counts as one sender: they may be one.
@@ -67,6 +67,11 @@ public:
     KXARRIVAL(const KXARRIVAL&) = delete;
     ~KXARRIVAL();
 
+    // For a sender who can't be told to come again, but knows printers that take no data for hours: he isn't refused
+    // while others of his documents are on their way to a printer. Whoever gets an answer would give up meanwhile and
+    // send his document again, and both would be printed.
+    void waitForOthers() { waits_for_others_ = true; }
+
     // Before each piece is written, and before the first one with no bytes and the size of all, where that is known.
     // False after logging: it is refused.
     bool take(std::uint64_t bytes, std::uint64_t still_to_come = 0);
@@ -79,7 +84,7 @@ private:
     const std::string address_, sender_, network_;
     const KIND kind_;
     std::uint64_t taken_ = 0, bytes_ = 0;  // what has come, and what is counted: up to an eighth more
-    bool is_counted_ = false, moved_on_ = false;
+    bool is_counted_ = false, moved_on_ = false, waits_for_others_ = false;
 };
 
 // Whether a hot folder may take its next file. Only its own failed documents count, by rule 2, and the file stays where
