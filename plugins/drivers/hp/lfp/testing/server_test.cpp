@@ -180,12 +180,12 @@ TEST_F(HpLfpServer, printsOnItsOwnPapersAlone)
     const SHORTPAUSES pauses(10);
     SCRIPTEDPRINTER twin(network);
     data.set("hplfpsdk", R"({"port": )" + std::to_string(question_port) + "}");
+    const fs::path answers = server.root / "lib/media/hp/HP DesignJet Z9 44in";
     const auto switchOn = [&](SCRIPTEDPRINTER& one, const std::string& paper) {
         one.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
-        one.onConnection(question_port, [this, paper](PRINTERCONNECTION& peer) {
+        one.onConnection(question_port, [paper, answers](PRINTERCONNECTION& peer) {
             const std::string file = peer.readThrough("\n"), usual = "Proofing Matte Paper";
-            std::string text =
-                contentOf(server.root / "lib/media/hp/HP DesignJet Z9 44in" / file.substr(0, file.size() - 1));
+            std::string text = contentOf(answers / file.substr(0, file.size() - 1));
             for (std::size_t at = 0; (at = text.find(usual, at)) != std::string::npos; at += paper.size())
                 text.replace(at, usual.size(), paper);
             for (std::size_t at = 0; (at = text.find(">2120<", at)) != std::string::npos; ++at)
