@@ -323,7 +323,9 @@ TEST(Cluster, onlyPagesThatUseTheSystemsFontsNeedANodeWithTheSameOnes)
 
 TEST(Cluster, onlyMachinesOfTheSameSourcesWorkTogether)
 {
+    const SHORTPAUSES pauses(quarter_of_a_second);
     INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    master.useTestClock();
     const auto isListed = [&](const std::string& state) {
         return waitUntil([&] { return master.client("server").find("(127.0.0.1): " + state) != std::string::npos; });
     };
@@ -490,7 +492,7 @@ TEST(Cluster, aNodeThatDiesAgainAndAgainFailsNothing)
 // Its machine still answers for the connection.
 TEST(Cluster, aFrozenNodeLosesItsJob)
 {
-    const SHORTPAUSES pauses(quarter_of_a_second);
+    const SHORTPAUSES pauses(100);
     INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
     master.useTestClock();
     switchOn(node);

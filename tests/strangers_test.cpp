@@ -6,6 +6,7 @@
 #include "tests/support/peers.h"
 #include "tests/support/requests.h"
 #include "tests/support/sanitizer.h"
+#include "tests/support/scripted_printer.h"
 #include "tests/support/shop.h"
 #include "tests/support/small_disk.h"
 #include "tests/support/talk.h"
@@ -32,6 +33,7 @@ using namespace std::literals;
 namespace {
 
 constexpr std::size_t megabyte = 1 << 20;
+constexpr int quarter_of_a_second = 250;  // the server's second while a sender waits
 
 std::string textOf(const KXMEMBUF& bytes) { return {bytes.ptr(), bytes.ptr() + bytes.size()}; }
 
@@ -286,7 +288,9 @@ TEST(Strangers, useUpNothingThatOthersNeed)
 TEST(Strangers, fillNeitherTheDiskNorMailboxes)
 {
     std::filesystem::path disk;
+    const SHORTPAUSES pauses(quarter_of_a_second);
     SHOP shop(0, [&](const SHOP& made) {
+        made.useTestClock();
         std::filesystem::create_directories(made.root / "spool");
         if (::mount("tmpfs", (made.root / "spool").c_str(), "tmpfs", 0, "size=200m") == 0) disk = made.root / "spool";
     });
@@ -350,7 +354,11 @@ TEST(Strangers, fillNeitherTheDiskNorMailboxes)
 TEST(Strangers, waitWhileTheirOwnDocumentsArePrinted)
 {
     std::list<SMALLDISK> disks;
-    SHOP shop(0, [&](const SHOP& made) { disks.emplace_back(made.root / "spool", "200m"); });
+    const SHORTPAUSES pauses(quarter_of_a_second);
+    SHOP shop(0, [&](const SHOP& made) {
+        made.useTestClock();
+        disks.emplace_back(made.root / "spool", "200m");
+    });
     if (!disks.front().mounted) GTEST_SKIP() << "no right to mount a disk";
     const unsigned raw_port = shop.port + 7;
     shop.publish("Queue", INPUT_TCP, raw_port);
@@ -400,7 +408,9 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
     for (const NETWORK::HOST* const host : {attackers[0], attackers[1], &colleague})
         host->on([&] { addAddress("fd77::" + host->address.substr(host->address.rfind('.') + 1), "eth0"); });
     std::list<SMALLDISK> disks;
+    const SHORTPAUSES pauses(quarter_of_a_second);
     SHOP shop(0, [&](const SHOP& made) {
+        made.useTestClock();
         disks.emplace_back(made.root / "spool", "400m");
         disks.emplace_back(made.root / "raster", "1g");  // a slow machine has drawn much of the huge pictures by then
     });

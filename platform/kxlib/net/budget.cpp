@@ -7,6 +7,7 @@
 #include "kxlib/net/machine.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
+#include "kxlib/threads/device_time.h"
 #include "kxlib/threads/pool.h"
 
 #include <algorithm>
@@ -280,7 +281,7 @@ KXARRIVAL::~KXARRIVAL()
 template <class Try, class Long> bool KXARRIVAL::waitFor(Try tries, Long mayTakeLong) const
 {
     const char* const what = kind_ == DOCUMENT ? "document" : "file";
-    const auto end = CLOCK::now() + patience;
+    const auto end = CLOCK::now() + deviceTime(patience);
     std::optional<WAITING> wait;
     bool told = false;
     for (std::string why_not; !(why_not = tries()).empty();) {

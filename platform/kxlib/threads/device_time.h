@@ -1,5 +1,5 @@
 #pragma once
-// The time that printers and measuring instruments are given. Any thread may call.
+// The time that printers, measuring instruments, render nodes and senders are given. Any thread may call.
 
 #include <chrono>
 

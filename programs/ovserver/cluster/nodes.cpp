@@ -4,6 +4,7 @@
 #include "kxlib/net/packet.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/device_time.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/scheduler/scheduler.h"
@@ -237,7 +238,7 @@ void KXFetchAndUpdateSlaveList(bool force)
 
 void watchClusterNodes(const ABORTFLAG& abort)
 {
-    while (!KX_sleepCancelAllowed(between_rounds, &abort)) askNodes(false);
+    while (!KX_sleepCancelAllowed(deviceTime(between_rounds), &abort)) askNodes(false);
 }
 
 std::vector<PRODUCTINFO> clusterNodes()
