@@ -105,8 +105,14 @@ TEST_F(PdfFilter, blendsColoursAsOnAScreen)
 // On pages that blend light, Ghostscript says of a group's pixels what lies there, but not in which order.
 TEST_F(PdfFilter, hidesBlackTextBelowGroupsAndKeepsItsInkInThem)
 {
-    const std::string resources = "/Resources<</ExtGState<</H<</ca 0.5>>>>/XObject<</X 3 0 R>>"
-                                  "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>",
+    const std::string lost_font = "<</Type/Font/Subtype/Type0/BaseFont/Curly/Encoding/UniGB-UTF16-H/DescendantFonts"
+                                  "[<</Type/Font/Subtype/CIDFontType2/BaseFont/Curly/CIDSystemInfo"
+                                  "<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>/FontDescriptor"
+                                  "<</Type/FontDescriptor/FontName/Curly/Flags 4/FontBBox[0 0 1000 1000]>>>>]>>",
+                      resources = "/Resources<</ExtGState<</H<</ca 0.5>>>>/XObject<</X 3 0 R>>"
+                                  "/ColorSpace<</C[/CalRGB<</WhitePoint[0.95 1 1.09]>>]>>"
+                                  "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>/L " +
+                                  lost_font + ">>>>",
                       text = "0 0 0 rg BT /F 8 Tf 0 -1 Td (n) Tj ET ", blended = "/H gs 1 0 0 rg 0 0 8 1 re f";
     const auto drawGroup = [&](const std::string& below, const std::string& group) {
         std::vector<DRAWN> pages;
@@ -118,7 +124,13 @@ TEST_F(PdfFilter, hidesBlackTextBelowGroupsAndKeepsItsInkInThem)
     const auto [hidden, beside] = drawGroup(text, "0 0 0 rg 0 0 8 4 re f");
     EXPECT_EQ(hidden, beside);
     EXPECT_GT(hidden.values[0], 0u) << "the area has all inks";
-    EXPECT_EQ(drawGroup("1 1 0 rg 0 0 8 4 re f ", text).first, (PIXEL{{0, 0, 0, 255}}));
+    for (const std::string seen :
+         {text.c_str(), "0 0 0 rg BT /F 8 Tf 0 -1 Td (n) ' ET", "/C cs 0 0 0 sc BT /F 8 Tf 0 -1 Td (n) Tj ET",
+          "0 0 0 rg BT /L 8 Tf 0 -1 Td <25A0> Tj ET"})  // Ghostscript's newer reader draws it
+        EXPECT_EQ(drawGroup("1 1 0 rg 0 0 8 4 re f ", seen).first, (PIXEL{{0, 0, 0, 255}})) << seen;
+    const std::string black = "/DeviceRGB cs 0 0 0 sc ", red = "1 0 0 sc 0 0 8 4 re f";
+    EXPECT_EQ(drawGroup("", black + "BT /F 8 Tf (n) Tj ET " + red), drawGroup("", black + red))
+        << "the colour space is still the document's";
 }
 
 // Pages that blend light lie beside others in a document.

@@ -58,15 +58,23 @@ constexpr const char* KEEP_BLACK_TEXT = "<< /TextKPreserve 1 >> setpagedevice";
 // Programs that have no bold font fill and stroke letters. To Ghostscript the strokes are lines, and black ones in RGB
 // would get four inks around the one of the letters. Here they become a black of grey, which is black ink alone. On
 // pages that blend light all black letters do, which tells them from what hides them (preload/marked_black.h).
+// The operator that writes them gets one in its place that ends with the document's colour space: what follows may give
+// new values in it.
 constexpr const char* TELL_TEXT_FROM_AREAS =
     "userdict /StrokesText false put /PDFDEBUG {"
     " dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark } if"
     " dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if"
     " dup /Tr eq { userdict /StrokesText 5 index 4 mod dup 1 eq exch 2 eq or put } if"
-    " dup /Tj eq 1 index /TJ eq or"
-    " { StrokesText { .swapcolors MakeBlackGrey .swapcolors } if BlendsLight { MakeBlackGrey } if } if false } bind def"
-    " /MakeBlackGrey { mark { currentcolorspace 0 get dup /DeviceRGB eq exch /ICCBased eq or"
-    " { currentcolor counttomark 3 eq { add add 0 eq { 0 setgray } if } if } if } stopped cleartomark } bind def";
+    " StrokesText BlendsLight or { WritingOperators 1 index known { 2 copy known { WriteInGrey } if } if } if"
+    " false } bind def"
+    " /WritingOperators << /Tj 0 /TJ 0 /' 0 /\" 0 >> def /SpacesOfLight << /DeviceRGB 0 /ICCBased 0 /CalRGB 0 >> def"
+    " /IsBlack { SpacesOfLight currentcolorspace 0 get known"
+    " { [ currentcolor ] dup length 3 eq exch { 0 eq and } forall } { false } ifelse } bind def"
+    " /WriteInGrey { dup 3 -1 roll 1 index get"
+    " StrokesText { .swapcolors IsBlack { [ exch /exec load /.swapcolors load currentcolorspace /setcolorspace load"
+    " /.swapcolors load ] cvx 0 setgray } if .swapcolors } if"
+    " BlendsLight { IsBlack { [ exch /exec load currentcolorspace /setcolorspace load ] cvx 0 setgray } if } if"
+    " << 3 1 roll >> exch } bind def";
 
 // A font that stands in for one that isn't embedded may lack characters of the text, and Ghostscript draws nothing in
 // their place without a word. Here such a character becomes a crossed box, and is told of once a page. Only fonts that

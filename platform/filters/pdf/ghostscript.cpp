@@ -49,8 +49,9 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
     ::fcntl(drawer->child_->pixels(), F_SETPIPE_SZ, 1 << 20);
     if (!drawing.blends_light) return drawer;
     const std::string profiles = drawing.directory + '/';
-    drawer->to_inks_ = LIGHTTOINKS::make(profiles + drawing.rgb_profile, profiles + drawing.press_profile,
-                                         drawing.intent, drawing.black_point, drawing.bits);
+    drawer->to_inks_ =
+        LIGHTTOINKS::make(profiles + drawing.rgb_profile, profiles + drawing.press_profile, drawing.intent,
+                          drawing.black_point, drawing.bits, drawing.reader == OLDER_READER);
     return drawer->to_inks_ ? std::move(drawer) : nullptr;
 }
 

@@ -13,7 +13,7 @@ constexpr unsigned TEXT = 1, PICTURE = 2;  // what Ghostscript says of a pixel
 // Where a pixel is black ink or paper, whatever the profiles' rounding says of it.
 struct PLAINPIXELS {
     const std::uint8_t *marks, *red, *green, *blue;
-    bool blank_white;
+    bool blank_white, text_is_marked;
 
     template <class Sample> void correct(Sample* __restrict inks, unsigned width) const
     {
@@ -26,7 +26,7 @@ struct PLAINPIXELS {
             const bool is_black =
                 (red[x] <= MARKED_BLACK[0]) & (green[x] <= MARKED_BLACK[1]) & (blue[x] <= MARKED_BLACK[2]);
             // Where there is more than text, something may hide it. Then nothing is left of the mark.
-            const bool is_seen = (marks[x] == TEXT) | ((green[x] | blue[x]) != 0);
+            const bool is_seen = !text_is_marked | (marks[x] == TEXT) | ((green[x] | blue[x]) != 0);
             // In a photograph, black ink alone would be a light spot in its shadows.
             const bool black = is_text ? is_black & is_seen : is_marked & !is_picture;
             const bool white = ((red[x] & green[x] & blue[x]) == 255) & (blank_white | !marks[x]);
@@ -42,9 +42,10 @@ struct PLAINPIXELS {
 }  // namespace
 
 std::unique_ptr<LIGHTTOINKS> LIGHTTOINKS::make(const std::string& rgb_profile, const std::string& press_profile,
-                                               unsigned intent, bool black_point, unsigned bits)
+                                               unsigned intent, bool black_point, unsigned bits, bool text_is_marked)
 {
     auto made = std::make_unique<LIGHTTOINKS>();
+    made->text_is_marked_ = text_is_marked;
     made->bits_ = bits;
     constexpr unsigned absolute = 3;  // gives paper a colour, but not where nothing is drawn
     made->blank_white_ = intent != absolute;
@@ -63,7 +64,7 @@ void LIGHTTOINKS::convert(const std::uint8_t* pixels, void* planes, unsigned wid
     SCRATCH scratch;
     std::uint8_t* const light = scratch.bytes(std::size_t{width} * 4);
     KX_pixelToInterleavedLine(pixels, light, width, 1, 4, 8);
-    const PLAINPIXELS plain{light, light + width, light + 2 * width, light + 3 * width, blank_white_};
+    const PLAINPIXELS plain{light, light + width, light + 2 * width, light + 3 * width, blank_white_, text_is_marked_};
     if (bits_ == 8) {
         KXCMSConvert(*colours_, plain.red, planes, width);
         plain.correct(static_cast<std::uint8_t*>(planes), width);

@@ -8,9 +8,9 @@
 
 class LIGHTTOINKS {
 public:
-    // Null after logging.
+    // Null after logging. text_is_marked: all black text has the mark of black ink.
     static std::unique_ptr<LIGHTTOINKS> make(const std::string& rgb_profile, const std::string& press_profile,
-                                             unsigned intent, bool black_point, unsigned bits);
+                                             unsigned intent, bool black_point, unsigned bits, bool text_is_marked);
 
     // pixels: of four bytes, a sum of what has been drawn there (text 1, a picture 2, an area 4), red, green and blue.
     // planes: cyan, magenta, yellow and black, of 8 or 16 bits.
@@ -19,5 +19,5 @@ public:
 private:
     std::unique_ptr<KXCMS> colours_;
     unsigned bits_ = 8;
-    bool blank_white_ = true;
+    bool blank_white_ = true, text_is_marked_ = false;
 };
