@@ -123,8 +123,9 @@ TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
     std::ofstream(server.root / "lib/htdocs/index") << "old";
     std::ofstream(server.root / ".laid-out");  // a moment ago, from other sources
     std::ofstream(server.root / "lib/built_from") << "other sources";
-    std::ofstream(server.root / "ovserver.log", std::ios::app)  // the machine's clock was wrong then
-        << "2099-01-01 00:00:00 +0000 4 daemon outputProgress Initialisation complete\n";
+    const std::string log = server.log(), start = " 00:00:00 +0000 4 daemon outputProgress Initialisation complete\n";
+    std::ofstream(server.root / "ovserver.log")                    // which the next start takes the first line from
+        << "2000-01-01" << start << log << "2099-01-01" << start;  // the machine's clock was wrong then
     fs::rename(server.root / "lib/htdocs", server.root / "elsewhere");
     fs::create_directory_symlink("../elsewhere", server.root / "lib/htdocs");
     const std::string root = KXShellWord(server.root), owner = std::to_string(::geteuid() == 0 ? 61234 : ::geteuid());
