@@ -8,6 +8,7 @@
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/render_again.h"
 #include "programs/ovserver/queues/queues.h"
+#include "programs/ovserver/scheduler/pool_jobs.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
@@ -272,7 +273,12 @@ TEST_F(PrinterChanges, aMovedJobStaysWithThePrinterThatSomebodyHasChosen)
     const auto pool = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("both", {.members = {{.key = a.key}, {.key = b.key}}});
     const unsigned id = bringTo(BEFORE_PRINTING);
     KXJobUpdate(id, [&](KXJOB& job) { job.pool_key = pool->key; });
+    const auto before = KXJobFindByJobIDReadonly(id);
+    KXJobPassOverPrinters({printer_id});
+    KXJobSetStatus(id, JOBSTATUS_HELD);
+    EXPECT_FALSE(goToOtherMember(*before)) << "held while the pool went through its jobs";
     EXPECT_TRUE(renderAgain({id}, b.key).empty());
+    EXPECT_FALSE(goToOtherMember(*before)) << "moved while the pool went through its jobs";
     KXJobPassOverPrinters({KXDBFindIdFromKey(b.printer_key)});
     EXPECT_FALSE(KXJobOtherMember(*KXJobFindByJobIDReadonly(id)).isSet());
     letGo(BEFORE_PRINTING);

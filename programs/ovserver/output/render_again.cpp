@@ -195,6 +195,8 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
         if (!job || (std::ranges::count(unfinished, job->queue) == 0 && !isRescuedAsset(*job)))
             staying[id] = "it has ended; print its file once more";
         else if (job->status == JOBSTATUS_ACTIVE) staying[id] = is_busy;
+        else if (pool.isSet() && (job->pool_key != pool || job->status != JOBSTATUS_WAITING))
+            staying[id] = is_busy;  // somebody has moved or held it since the pool chose
         else if (isImaged(*job) && job->draxel_frame && pagesetup.isSet())
             staying[id] = "it was imaged for a frame of its template";
         else if (copiesToDo(*job) > 0) jobs.push_back(job);
