@@ -196,7 +196,8 @@ std::size_t countFilesIn(const std::string& hot_folder)
 {
     std::size_t files = 0;
     std::error_code error;
-    for (fs::recursive_directory_iterator entry(hot_folder, error), end; !error && entry != end;
+    constexpr auto options = fs::directory_options::skip_permission_denied;  // else it would end at such a subfolder
+    for (fs::recursive_directory_iterator entry(hot_folder, options, error), end; !error && entry != end;
          entry.increment(error)) {
         const bool is_hidden = entry->path().filename().string().starts_with('.');
         if (is_hidden) entry.disable_recursion_pending();

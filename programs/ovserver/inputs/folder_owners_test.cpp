@@ -2,7 +2,27 @@
 
 #include "tests/support/render_fixture.h"
 
+#include <fstream>
+#include <unistd.h>
+
 class FolderOwners : public Installation {};
+
+TEST_F(FolderOwners, seeFilesBesideFoldersThatAreClosedToThem)
+{
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can close a folder to others and look as one of them";
+    constexpr std::size_t files = 20;
+    for (std::size_t i = 0; i < files; ++i) {
+        const std::filesystem::path closed = "drop/A/closed" + std::to_string(i);
+        std::filesystem::create_directories(closed);
+        std::filesystem::permissions(closed, std::filesystem::perms::owner_all);
+        std::ofstream("drop/A/poster" + std::to_string(i)) << "poster";
+    }
+    std::filesystem::permissions(root, std::filesystem::perms::all);
+    ASSERT_EQ(::seteuid(61234), 0);
+    const std::size_t found = countFilesIn("drop/A");
+    ASSERT_EQ(::seteuid(0), 0);
+    EXPECT_EQ(found, files);
+}
 
 TEST_F(FolderOwners, areTheOlderItems)
 {
