@@ -198,7 +198,8 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
                on_sheets, "cancelled",
                "is printed with others on a sheet that `bin/kxclient jobs print` lists, or belongs to somebody "
                "else") |
-           tellOfOthers(others, "cancelled", "has just ended, or belongs to somebody else");
+           tellOfOthers(others, "cancelled",
+                        "is on a sheet that is being printed, has just ended, or belongs to somebody else");
 }
 
 int setStatus(SERVERCONNECTION& server, const ARGUMENTS& arguments, JOBSTATUS status)
