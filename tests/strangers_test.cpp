@@ -288,9 +288,7 @@ TEST(Strangers, useUpNothingThatOthersNeed)
 TEST(Strangers, fillNeitherTheDiskNorMailboxes)
 {
     std::filesystem::path disk;
-    const SHORTPAUSES pauses(quarter_of_a_second);
     SHOP shop(0, [&](const SHOP& made) {
-        made.useTestClock();
         std::filesystem::create_directories(made.root / "spool");
         if (::mount("tmpfs", (made.root / "spool").c_str(), "tmpfs", 0, "size=200m") == 0) disk = made.root / "spool";
     });
