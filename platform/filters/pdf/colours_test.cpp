@@ -77,6 +77,8 @@ TEST_F(PdfFilter, blendsColoursAsOnAScreen)
         {"black ink without a group", {resources, yellow + blended + "0 0 0 1 k 0 0 4 4 re f"}, true},
         {"a grey area", {resources, yellow + blended + "0 g 0 0 4 4 re f"}, true},
         {"marked text", {resources, "0 g " + letter + "q 1 1 0 rg /M gs 0 0 4 4 re f Q " + yellow + blended}, true},
+        {"text marked in red", {resources, text + "q 1 0 0 rg /M gs 0 0 4 4 re f Q " + yellow + blended}, true},
+        {"text marked in blue", {resources, text + "q 0 0 1 rg /M gs 0 0 4 4 re f Q " + yellow + blended}, true},
         {"a marked scan", {resources, "q 4 0 0 4 0 0 cm /Scan Do Q " + yellow + blended}, false},
         {"a group that pages share", {resources + shared, text + yellow + blended}, true},
         {"nothing half transparent in it", {resources + shared, text + yellow}, false},

@@ -25,8 +25,9 @@ struct PLAINPIXELS {
             // Where a highlighter lies over it, less is left of the mark.
             const bool is_black =
                 (red[x] <= MARKED_BLACK[0]) & (green[x] <= MARKED_BLACK[1]) & (blue[x] <= MARKED_BLACK[2]);
-            // Where there is more than text, something may hide it. Then nothing is left of the mark.
-            const bool is_seen = !text_is_marked | (marks[x] == TEXT) | ((green[x] | blue[x]) != 0);
+            // Where there is more than text, something may hide it. Then nothing is left of the mark, which is no grey.
+            const bool is_grey = (red[x] == green[x]) & (green[x] == blue[x]);
+            const bool is_seen = !text_is_marked | (marks[x] == TEXT) | !is_grey;
             // In a photograph, black ink alone would be a light spot in its shadows.
             const bool black = is_text ? is_black & is_seen : is_marked & !is_picture;
             const bool white = ((red[x] & green[x] & blue[x]) == 255) & (blank_white | !marks[x]);
