@@ -501,15 +501,16 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
              EXPECT_TRUE(waitUntil([&] { return !shop.ids(QUEUE_IMAGE).empty(); }));
          }},
     };
+    constexpr std::chrono::seconds soon(has_sanitizer ? 100 : 10);
     std::size_t printed = 0;
     for (const auto& c : cases) {
         shop.drop("Queue", "his.ps", SHOP::small_page);
         for (const NETWORK::HOST* const attacker : attackers) attacker->on(c.attack);
         const auto isPrinted = [&] { return shop.ids(QUEUE_DONE).size() > printed; };
-        EXPECT_TRUE(waitUntil(isPrinted, 60s)) << "the hot folder is closed by " << c.what;
+        EXPECT_TRUE(waitUntil(isPrinted, 6 * soon)) << "the hot folder is closed by " << c.what;
         ++printed;
         colleague.on([&] { TALK(raw_port, c.server).send(c.page); });
-        EXPECT_TRUE(waitUntil(isPrinted, 10s)) << c.what;
+        EXPECT_TRUE(waitUntil(isPrinted, soon)) << c.what;
         ++printed;
         EXPECT_EQ(shop.ids(QUEUE_DONE).size(), printed) << "finished jobs stay: " << c.what;
         held.clear();
