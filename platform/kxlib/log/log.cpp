@@ -302,12 +302,12 @@ KXSTEPLOG::~KXSTEPLOG()
     std::erase(log.steps, step_.get());
 }
 
-void KXSTEPLOG::goOnWith(unsigned job_id, std::vector<LOGMESSAGE> messages)
+void KXSTEPLOG::goOnWith(unsigned job_id)
 {
     const std::lock_guard lock(state().mutex);
     current_job = step_->job_id = job_id;
     step_->cause = FAILURE_OF_ITS_OWN;
-    step_->first = std::move(messages);
+    step_->first.clear();
     step_->last.clear();
 }
 

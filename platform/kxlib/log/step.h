@@ -28,8 +28,8 @@ public:
     KXSTEPLOG(const KXSTEPLOG&) = delete;
 
     // The step goes on with another job, such as the next page of its document. From here on the log is that job's, and
-    // begins with these messages. For the thread that made the log.
-    void goOnWith(unsigned job_id, std::vector<LOGMESSAGE> messages = {});
+    // empty. For the thread that made the log.
+    void goOnWith(unsigned job_id);
 
     std::vector<LOGMESSAGE> messages() const;  // errors and warnings, the oldest first
     KXFAILURECAUSE cause() const;
