@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <csignal>
 #include <fstream>
+#include <future>
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 #include <thread>
@@ -611,6 +612,15 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     const std::string printed = server.client("print --test welcome.pdf");
     EXPECT_NE(printed.find("welcome is printed: "), std::string::npos) << printed;
     EXPECT_NE(printed.find("how it looks: "), std::string::npos) << printed;
+
+    server.client("switch SC-P9000 off");
+    auto waiting = std::async(std::launch::async, [&] { return server.client("print --test welcome.pdf"); });
+    ASSERT_TRUE(waitUntil([&] { return server.client("jobs print").find("switched off") != std::string::npos; }));
+    EXPECT_EQ(server.end(SIGTERM), 0);
+    server.start();
+    server.client("switch SC-P9000 on");
+    EXPECT_THAT(waiting.get(), testing::HasSubstr("welcome is printed: ")) << "a restart ends the connection alone";
+
     const std::string failed = server.client("print '" + (server.root / "bin/kxclient").string() + "'");
     EXPECT_NE(failed.find("kxclient failed"), std::string::npos) << failed;
     EXPECT_THAT(server.client("jobs"), testing::ContainsRegex("failed  .*SC-P9000  kxclient \\(.+\\)\n"));

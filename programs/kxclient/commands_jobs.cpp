@@ -432,6 +432,23 @@ void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document)
     }
 }
 
+// A restart of the server ends the connection, not the document.
+void waitForEndAcrossRestarts(SERVERCONNECTION& server, DOCUMENT& document)
+{
+    constexpr auto longest_restart = std::chrono::minutes(2);
+    for (bool lost = false;;) {
+        try {
+            if (lost && !server.connectAgain(longest_restart))
+                throw SERVERERROR("The server has stopped. What it has received is printed after its next start");
+            return waitForEnd(server, document);
+        } catch (const CONNECTIONLOST&) {
+            if (!lost)
+                std::fprintf(stderr, "%s: the server has stopped; waiting for its next start\n", document.file.c_str());
+            lost = true;
+        }
+    }
+}
+
 // Where the destination "folder" has put the job's print data, the first of its files; empty for other destinations and
 // another machine's folders.
 fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job, const RIPJOBPAGE& print)
@@ -543,7 +560,7 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
     bool printed = true;
     for (DOCUMENT& document : documents) {
         if (!wait) break;
-        waitForEnd(server, document);
+        waitForEndAcrossRestarts(server, document);
         for (const auto& [id, job] : document.jobs) {
             if (document.wasReplaced(job)) continue;
             printed = report(server, document.file, job, document.gone.contains(id)) && printed;

@@ -8,9 +8,14 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+constexpr auto longest_connecting = 10s;
 
 SERVERCONNECTION::SERVERCONNECTION(const std::string& host, unsigned port)
-    : socket_(KX_connect(host, port, 1, std::chrono::seconds(10)))
+    : host_(host), port_(port), socket_(KX_connect(host, port, 1, longest_connecting))
 {
     if (socket_ < 0)
         throw SERVERERROR("No server answers on " + host + " port " + std::to_string(port) + "; is it running?");
@@ -18,11 +23,23 @@ SERVERCONNECTION::SERVERCONNECTION(const std::string& host, unsigned port)
 
 SERVERCONNECTION::~SERVERCONNECTION() { KX_closesocket(socket_); }
 
+bool SERVERCONNECTION::connectAgain(std::chrono::seconds atMost)
+{
+    const auto end = std::chrono::steady_clock::now() + atMost;
+    KX_closesocket(socket_);
+    pushes_.clear();
+    while (socket_ < 0 && std::chrono::steady_clock::now() < end) {
+        std::this_thread::sleep_for(500ms);
+        socket_ = KX_connect(host_, port_, 1, longest_connecting);
+    }
+    if (const auto login = login_; socket_ >= 0 && login) login();  // which sets it anew
+    return socket_ >= 0;
+}
+
 KXPACKET SERVERCONNECTION::read()
 {
     KXPACKET packet;
-    if (KXReadPacket(socket_, packet, ~std::uint64_t(0), abort_) != 0)
-        throw SERVERERROR("The server has closed the connection");
+    if (KXReadPacket(socket_, packet, ~std::uint64_t(0), abort_) != 0) throw CONNECTIONLOST();
     return packet;
 }
 
@@ -41,7 +58,7 @@ std::vector<PACKETITEM> SERVERCONNECTION::ask(unsigned command, std::vector<PACK
     }
     if (KXWritePacket(socket_, request, abort_) != 0 ||
         (document && KXWritePacketFile(socket_, *request.file_size, document.get(), abort_) != 0))
-        throw SERVERERROR("The server has closed the connection");
+        throw CONNECTIONLOST();
     for (;;) {
         KXPACKET packet = read();
         if (packet.request_id != request.request_id || packet.header_word != 0) {
@@ -66,6 +83,7 @@ std::vector<PACKETITEM> SERVERCONNECTION::ask(unsigned command, std::vector<PACK
 
 void SERVERCONNECTION::login(const std::string& user, const std::string& password, bool j4)
 {
+    login_ = [=, this] { login(user, password, j4); };
     if (user.empty()) {  // the mark alone
         ask(KXLP_LOGIN, {PACKETITEM::make<TYPE_DBREQUEST>({.id = -1, .value = j4})});
         return;

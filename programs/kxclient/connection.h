@@ -5,7 +5,9 @@
 #include "kxlib/net/commands.h"
 #include "kxlib/net/packet.h"
 
+#include <chrono>
 #include <deque>
+#include <functional>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -24,6 +26,11 @@ public:
     const std::string reasons;  // what a plug-in has logged, each on an indented line of its own
 };
 
+class CONNECTIONLOST : public SERVERERROR {
+public:
+    CONNECTIONLOST() : SERVERERROR("The server has closed the connection") {}
+};
+
 class SERVERCONNECTION {
 public:
     SERVERCONNECTION(const std::string& host, unsigned port);
@@ -31,6 +38,9 @@ public:
     SERVERCONNECTION(const SERVERCONNECTION&) = delete;
 
     void login(const std::string& user, const std::string& password, bool j4 = false);
+    // After the server has closed the connection: connects and logs in once more, as soon as it runs again. False: it
+    // doesn't in that time.
+    bool connectAgain(std::chrono::seconds atMost);
     int attachNumber() const { return attach_number_; }  // for tools that act for this login on the cluster port
 
     // The reply's items. `file` is sent as the request's document.
@@ -56,6 +66,9 @@ public:
 
 private:
     KXPACKET read();
+    const std::string host_;
+    const unsigned port_;
+    std::function<void()> login_;
     int socket_ = -1;
     unsigned next_request_ = 2;
     int attach_number_ = 0;
