@@ -34,7 +34,7 @@ std::unique_ptr<FolderWatch> FolderWatch::open(const std::string& folder)
         return nullptr;
     }
     std::unique_ptr<FolderWatch> made(new FolderWatch(folder, descriptor));
-    return made->watch(folder) ? std::move(made) : nullptr;
+    return made->watch(folder) || errno == ENOENT ? std::move(made) : nullptr;
 }
 
 // A change of the mount table makes its file ready; nothing needs to be read.

@@ -12,7 +12,7 @@
 
 class FolderWatch {
 public:
-    // null: it can't be watched, logged with the reason
+    // The folder may come later. null: it can't be watched, logged with the reason
     static std::unique_ptr<FolderWatch> open(const std::string& folder);
     // True: something may have changed; the first call answers so at once. False: the time is over, or the abort flag
     // is set. A change after a quiet time is told at once, further ones at most every 2 seconds.

@@ -23,8 +23,7 @@ fs::path resolved(const std::string& path)
         // Whoever makes the folder "missing/../new" makes "missing" too, wherever that is.
         if (name == ".." && !fs::is_directory(walked, error)) return {};
     }
-    const fs::path real = fs::weakly_canonical(walked, error);
-    return real.has_filename() ? real : real.parent_path();
+    return resolvedPath(walked);
 }
 
 std::vector<std::string> allowedDirectories()
@@ -36,7 +35,24 @@ std::vector<std::string> allowedDirectories()
     return directories;
 }
 
+fs::path resolvedPath(const fs::path& path, int most_links)
+{
+    std::error_code error;
+    const fs::path real = fs::weakly_canonical(fs::absolute(path, error), error);
+    for (fs::path link = real; most_links > 0 && link.has_relative_path(); link = link.parent_path())
+        if (fs::is_symlink(link, error))
+            return resolvedPath(link.parent_path() / fs::read_symlink(link, error) / real.lexically_relative(link),
+                                most_links - 1);
+    return real.has_filename() ? real : real.parent_path();
+}
+
 }  // namespace
+
+fs::path resolvedPath(const fs::path& path)
+{
+    constexpr int most_links = 40;  // as the kernel follows
+    return resolvedPath(path, most_links);
+}
 
 std::string allowedPath(const std::string& path)
 {

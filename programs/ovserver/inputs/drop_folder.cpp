@@ -35,8 +35,12 @@ bool isLitter(const std::string& name)  // what desktops leave behind
     return name.starts_with("._") || name.starts_with(".DS_Store") || strncasecmp(name.c_str(), "Thumbs.db", 9) == 0 ||
            strcasecmp(name.c_str(), "desktop.ini") == 0;
 }
-// A browser gives it its own name when it is complete.
-bool isBeingDownloaded(const std::string& name) { return name.ends_with(".part") || name.ends_with(".crdownload"); }
+// Browsers and transfer programs give it its own name when it is complete.
+bool isBeingDownloaded(const std::string& name)
+{
+    constexpr std::string_view endings[] = {".part", ".partial", ".filepart", ".crdownload"};
+    return std::ranges::any_of(endings, [&](std::string_view ending) { return name.ends_with(ending); });
+}
 
 // Documents of these kinds have a known end, which a part of one lacks.
 bool lacksItsEnd(const UniqueFd& file, std::uint64_t size)
@@ -69,11 +73,26 @@ bool isAllowed(const KXINPUT& input, const std::string& folder)
     return input.drop_folder.empty() || input.key == ASSETDROP_KEY || !allowedPath(folder).empty();
 }
 
-void serve(const std::shared_ptr<const KXINPUT>& input, const std::string& folder, ABORTFLAG& abort)
+// Empty, or why there is none.
+std::string makeFolder(const std::string& folder)
+{
+    std::error_code error;
+    if (fs::is_directory(folder, error)) return {};
+    if (fs::is_symlink(folder, error)) return "There is no " + fs::read_symlink(folder, error).string();
+    fs::create_directories(folder, error);
+    if (!error) fs::permissions(folder, fs::perms::all, error);  // everybody may drop files
+    return error ? error.message() : "";
+}
+
+void serve(const std::shared_ptr<const KXINPUT>& input, const std::string& folder, bool is_missing, ABORTFLAG& abort)
 {
     const auto watch = FolderWatch::open(folder);
     DROPFOLDER files(input, folder, abort, watch.get());
     while (!abort && isAllowed(*input, folder)) {  // a link may have taken its place
+        if (std::error_code error; is_missing && fs::is_directory(folder, error)) {
+            is_missing = false;
+            KXRestartInputs();  // nobody misses it any more, and it shows whether it overlaps with another one
+        }
         auto next = files.pass(DROPFOLDER::CLOCK::now());
         if (!watch || isPathOnNetworkDrive(folder))
             next = std::min(next, DROPFOLDER::CLOCK::now() + scan_without_events);
@@ -98,18 +117,13 @@ int DropFolderAdd(const std::shared_ptr<KXINPUT>& input)
     }
     if (!isAllowed(*input, folder)) return -1;
     if (input->drop_folder.empty() && !takeOverFolder(*input)) return -1;
-    std::error_code error;
-    if (!fs::is_directory(folder, error)) {
-        fs::create_directories(folder, error);
-        if (!error) fs::permissions(folder, fs::perms::all, error);  // everybody may drop files
-        if (error) {
-            KXLOG(LOG_LEVEL_ERROR, "Could not create folder %s for pagesetup %s: %s", folder.c_str(),
-                  input->name.c_str(), error.message().c_str());
-            return -1;
-        }
-    }
-    input->task = threadpoolExecute(
-        [input = std::shared_ptr<const KXINPUT>(input), folder](ABORTFLAG& abort) { serve(input, folder, abort); });
+    const std::string why_not = makeFolder(folder);
+    if (!why_not.empty())
+        KXLOG(LOG_LEVEL_WARNING, "Could not create folder %s for pagesetup %s: %s. It is served as soon as it is there",
+              folder.c_str(), input->name.c_str(), why_not.c_str());
+    input->task =
+        threadpoolExecute([input = std::shared_ptr<const KXINPUT>(input), folder, is_missing = !why_not.empty()](
+                              ABORTFLAG& abort) { serve(input, folder, is_missing, abort); });
     if (input->task) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot serve folder %s", folder.c_str());
     return -1;
@@ -123,7 +137,7 @@ void DropFolderRemove(KXINPUT& input)
 
 DROPFOLDER::DROPFOLDER(std::shared_ptr<const KXINPUT> input, std::string folder, const ABORTFLAG& abort,
                        const FolderWatch* watch)
-    : input_(std::move(input)), folder_(std::move(folder)), abort_(abort), watch_(watch), taker_(input_, folder_)
+    : input_(std::move(input)), folder_(std::move(folder)), abort_(abort), watch_(watch), taker_(input_)
 {
 }
 
@@ -135,11 +149,10 @@ DROPFOLDER::CLOCK::time_point DROPFOLDER::pass(CLOCK::time_point now)
     struct stat status {};
     device_ = ::stat(top.path().c_str(), &status) == 0 ? status.st_dev : 0;
     ++pass_;
-    listed_all_ = true;
     too_large_ = std::numeric_limits<std::uint64_t>::max();
     next_ = CLOCK::time_point::max();
     scan(top, "", now);
-    if (listed_all_) taker_.forgetMissing(device_);
+    if (top) taker_.forgetMissing(top.path(), device_);
     std::erase_if(files_, [this](const auto& entry) { return entry.second.pass != pass_; });
     std::erase_if(refusals_,
                   [this](const std::string& name) { return ::access((folder_ + '/' + name).c_str(), F_OK) != 0; });
@@ -166,7 +179,6 @@ void DROPFOLDER::scan(const HELDPATH& top, const std::string& prefix, CLOCK::tim
     const std::vector<DIRENTRY> entries = KXGetDirList(here.path());
     if (std::error_code error; entries.empty() && !fs::is_empty(here.path(), error)) {
         if (error == std::errc::permission_denied) refuse(prefix, "Cannot read the folder: " + error.message());
-        listed_all_ = false;
         due(now + after_failed_listing);  // no event need follow
         return;
     }
@@ -184,15 +196,15 @@ void DROPFOLDER::scan(const HELDPATH& top, const std::string& prefix, CLOCK::tim
         std::error_code error;
         if (isLitter(entry.name) && !S_ISDIR(entry.mode)) fs::remove(path, error);
         else if (entry.name.starts_with(".AppleDouble")) fs::remove_all(path, error);
-        else if (entry.name.starts_with('.')) continue;
+        else if (isPassedOver(entry.name, S_ISDIR(entry.mode))) continue;
         else if (S_ISDIR(entry.mode) && std::ranges::count(name, '/') < deepest) scan(top, name + '/', now);
-        else if (S_ISREG(entry.mode) && !isBeingDownloaded(entry.name)) look(name, entry, now);
+        else if (S_ISREG(entry.mode) && !isBeingDownloaded(entry.name)) look(path, name, entry, now);
     }
 }
 
-void DROPFOLDER::look(const std::string& name, const DIRENTRY& entry, CLOCK::time_point now)
+void DROPFOLDER::look(const fs::path& path, const std::string& name, const DIRENTRY& entry, CLOCK::time_point now)
 {
-    if (taker_.hasTaken(name, entry, device_)) return;
+    if (taker_.hasTaken(path, name, entry, device_)) return;
     const auto [place, is_new] = files_.try_emplace(name);
     TRACKED& file = place->second;
     file.pass = pass_;

@@ -40,7 +40,7 @@ private:
     };
     // `top` leads to the folder for as long as the pass lasts.
     void scan(const HELDPATH& top, const std::string& prefix, CLOCK::time_point now);
-    void look(const std::string& name, const DIRENTRY& entry, CLOCK::time_point now);
+    void look(const std::filesystem::path& path, const std::string& name, const DIRENTRY& entry, CLOCK::time_point now);
     bool take(const HELDPATH& top, const std::string& name, const TRACKED& file, CLOCK::time_point now);
     UniqueFd openRested(const std::string& path, const std::string& name, const TRACKED& file, CLOCK::time_point now);
     bool hasRoomFor(std::uint64_t size);
@@ -56,8 +56,7 @@ private:
     std::set<std::string> refusals_;        // paths below the folder
     // Of the pass:
     unsigned pass_ = 0;
-    dev_t device_ = 0;  // what lies at the folder's path: a share may come and go
-    bool listed_all_ = false;
+    dev_t device_ = 0;             // what lies at the folder's path: a share may come and go
     std::uint64_t too_large_ = 0;  // the size of the smallest file that found no room
     CLOCK::time_point next_;
 };

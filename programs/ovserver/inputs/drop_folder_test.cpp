@@ -1,6 +1,7 @@
 #include "programs/ovserver/inputs/drop_folder.h"
 
 #include "kxlib/files/files.h"
+#include "programs/ovserver/inputs/folder_owners.h"
 #include "tests/support/render_fixture.h"
 
 #include <cerrno>
@@ -36,6 +37,18 @@ extern "C" ssize_t copy_file_range(int from, off64_t* from_at, int to, off64_t* 
     if (!event || event() == 0) return real(from, from_at, to, to_at, size, flags);
     errno = EIO;
     return -1;
+}
+
+// A network drive moves what is deleted beside this folder into it.
+static fs::path recycle_bin;
+extern "C" int unlink(const char* path) noexcept
+{
+    static const auto real = reinterpret_cast<decltype(&unlink)>(::dlsym(RTLD_NEXT, "unlink"));
+    std::error_code error;
+    const fs::path file = recycle_bin.empty() ? fs::path() : fs::canonical(path, error);
+    if (recycle_bin.empty() || file.parent_path() != recycle_bin.parent_path()) return real(path);
+    fs::create_directory(recycle_bin, error);
+    return std::rename(path, (recycle_bin / file.filename()).c_str());
 }
 
 // The folder's clock is the test's, so nothing here waits.
@@ -176,8 +189,9 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     fs::create_symlink(root / "outside/secret.pdf", folder / "link.pdf");
     fs::create_directory_symlink(root / "outside", folder / "linked");
     ::mkfifo((folder / "pipe.pdf").c_str(), 0600);
-    for (const char* name : {"a/b/deep.pdf", ".hidden.pdf", ".DS_Store", "._deep.pdf", "a/THUMBS.DB", "a/b/desktop.ini",
-                             "a.pdf.crdownload", "b.pdf.part", ".AppleDouble/deep.pdf"})
+    for (const char* name :
+         {"a/b/deep.pdf", ".hidden.pdf", ".DS_Store", "._deep.pdf", "a/THUMBS.DB", "a/b/desktop.ini",
+          "a.pdf.crdownload", "b.pdf.part", "c.pdf.partial", "d.pdf.filepart", ".AppleDouble/deep.pdf"})
         drop(name);
     takenAt(0s);
     EXPECT_EQ(takenAt(10s), "deep;");
@@ -190,7 +204,7 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     }
     std::string left;
     for (const DIRENTRY& entry : KXGetDirList(folder)) left += entry.name + ' ';
-    EXPECT_EQ(left, ".hidden.pdf a.pdf.crdownload b.pdf.part link.pdf linked pipe.pdf ");
+    EXPECT_EQ(left, ".hidden.pdf a.pdf.crdownload b.pdf.part c.pdf.partial d.pdf.filepart link.pdf linked pipe.pdf ");
 }
 
 TEST_F(DropFolderPasses, takeNothingOnceALinkLeadsOutOfTheAllowedDirectories)
@@ -338,6 +352,24 @@ TEST_F(DropFolderOnAnotherDisk, aFileThatIsRenamedMeanwhileIsPrintedOnce)
     EXPECT_EQ(takenAt(30s), "final;");
 }
 
+TEST_F(DropFolderOnAnotherDisk, whatTheRecycleBinKeepsIsPrintedOnce)
+{
+    const fs::path drive = folder;
+    for (const char* bin : {"#recycle", "@Recycle", "$RECYCLE.BIN"}) {
+        serve(drive / "#1");
+        recycle_bin = folder / bin;
+        drop("#7 poster.pdf");
+        takenAt(0s);
+        EXPECT_EQ(takenAt(10s), "#7 poster;") << "only folders below the hot folder are passed over";
+        takenAt(20s);
+        EXPECT_EQ(takenAt(30s), "") << bin;
+        EXPECT_TRUE(fs::exists(recycle_bin / "#7 poster.pdf")) << bin;
+        EXPECT_EQ(countFilesIn(folder), 0u) << "a new printer has nothing to put aside";
+    }
+    recycle_bin.clear();
+    folder = drive;
+}
+
 TEST_F(DropFolderOnAnotherDisk, aKillLosesAndDoublesNothing)
 {
     for (const bool copied : {false, true}) {
@@ -354,6 +386,10 @@ TEST_F(DropFolderOnAnotherDisk, aKillLosesAndDoublesNothing)
         KXShutdownJobQueue();
         ASSERT_EQ(KXInitialiseJobQueue({}), 0);
         files = std::make_unique<DROPFOLDER>(input, folder, abort);
+        const fs::path share = folder.string() + " comes later than the server";
+        fs::rename(folder, share);
+        takenAt(0s);
+        fs::rename(share, folder);
         takenAt(0s);
         takenAt(10s);
         EXPECT_EQ(KXJobGetGenericQueue(QUEUE_AUTODETECT).size(), copied ? 2u : 1u);

@@ -1,7 +1,6 @@
 #include "programs/ovserver/inputs/file_taker.h"
 
 #include "kxlib/files/files.h"
-#include "kxlib/files/held_path.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
@@ -47,18 +46,16 @@ bool moveToSpool(const fs::path& path, const std::string& spool_path)
 
 }  // namespace
 
-FILETAKER::FILETAKER(std::shared_ptr<const KXINPUT> input, const std::string& folder)
+FILETAKER::FILETAKER(std::shared_ptr<const KXINPUT> input)
     : source(input->name + " DropFolder"), input_(std::move(input)),
       list_("etc/taken-files-" + std::to_string(input_->item_id))
 {
     std::ifstream list(list_);
-    const HELDPATH top(folder);
     TAKEN file;
     unsigned job_id;
     for (std::string name; list >> file.size >> file.seconds >> file.nanoseconds >> job_id >> std::quoted(name);) {
-        const HELDPATH parent(top, fs::path(name).parent_path());
-        const auto mustStay = [&] { return remove(parent.path() / fs::path(name).filename(), file) == MUST_STAY; };
-        if (job_id == 0 || (hasDocument(job_id, file.size) && mustStay())) taken_[name] = file;
+        file.to_remove = job_id != 0;
+        if (!file.to_remove || hasDocument(job_id, file.size)) taken_[name] = file;
     }
     writeList();
 }
@@ -66,9 +63,12 @@ FILETAKER::FILETAKER(std::shared_ptr<const KXINPUT> input, const std::string& fo
 FILETAKER::REMOVAL FILETAKER::remove(const fs::path& path, const TAKEN& taken)
 {
     struct stat now;
-    if (::lstat(path.c_str(), &now) != 0 || !isUnchanged(now, taken)) return IS_GONE;
-    if (::unlink(path.c_str()) == 0) return REMOVED;
-    return errno == ENOENT ? IS_GONE : MUST_STAY;
+    if (::lstat(path.c_str(), &now) == 0) {
+        if (!isUnchanged(now, taken)) return IS_GONE;
+        if (::unlink(path.c_str()) == 0) return REMOVED;
+    }
+    if (errno == ENOENT) return IS_GONE;
+    return errno == EACCES || errno == EPERM || errno == EROFS ? MUST_STAY : OUT_OF_REACH;
 }
 
 bool FILETAKER::writeList() const
@@ -101,7 +101,8 @@ std::string FILETAKER::copy(const UniqueFd& opened, const fs::path& path, const 
         if (removal == IS_GONE && ::fstat(opened.get(), &now) == 0 && now.st_nlink > 0)
             return "It was renamed while it was copied";
         if (removal == REMOVED) syncToDisk(path.parent_path());  // before the list forgets it
-        stays = removal == MUST_STAY;
+        stays = removal == MUST_STAY || removal == OUT_OF_REACH;
+        taken_[name].to_remove = removal == OUT_OF_REACH;
         if (stays) device_ = now.st_dev;
         return {};
     };
@@ -152,19 +153,32 @@ std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const 
     return {};
 }
 
-bool FILETAKER::hasTaken(const std::string& name, const DIRENTRY& entry, dev_t device)
+bool FILETAKER::hasTaken(const fs::path& path, const std::string& name, const DIRENTRY& entry, dev_t device)
 {
     const auto found = taken_.find(name);
     if (found == taken_.end()) return false;
     TAKEN& file = found->second;
-    file.seen = file.size == static_cast<std::int64_t>(entry.size) && file.seconds == entry.modified_time;
-    if (file.seen) device_ = device;
-    return file.seen;
+    REMOVAL removal = MUST_STAY;
+    if (file.size != static_cast<std::int64_t>(entry.size) || file.seconds != entry.modified_time) removal = IS_GONE;
+    else if (file.to_remove) removal = remove(path, file);
+    if (removal == REMOVED) syncToDisk(path.parent_path());
+    if (removal == REMOVED || removal == IS_GONE) {
+        taken_.erase(found);
+        writeList();
+        return removal == REMOVED;
+    }
+    file.to_remove = removal == OUT_OF_REACH;
+    file.seen = true;
+    device_ = device;
+    return true;
 }
 
-void FILETAKER::forgetMissing(dev_t device)
+void FILETAKER::forgetMissing(const fs::path& folder, dev_t device)
 {
-    if (device == device_ && std::erase_if(taken_, [](const auto& entry) { return !entry.second.seen; }) > 0)
-        writeList();
+    const auto isMissing = [&](const auto& entry) {
+        struct stat status;
+        return !entry.second.seen && ::lstat((folder / entry.first).c_str(), &status) != 0 && errno == ENOENT;
+    };
+    if (device == device_ && std::erase_if(taken_, isMissing) > 0) writeList();
     for (auto& [name, file] : taken_) file.seen = false;
 }

@@ -5,7 +5,8 @@
 // 2. The document is moved into the spool.
 // Where it can't be moved, as from another disk, it is copied:
 // 1. The file is entered in a list, with the number of its job.
-// 2. The document is copied and then removed from the folder. A start does that for a listed file whose job has it.
+// 2. The document is copied and then removed from the folder. After a start, a listed file whose job has it is removed
+//    when it is seen, since the drive may come later.
 // 3. The file leaves the list. Only one that the server may not remove stays in both.
 
 #include "kxlib/files/unique_fd.h"
@@ -19,7 +20,7 @@
 
 class FILETAKER {
 public:
-    FILETAKER(std::shared_ptr<const KXINPUT> input, const std::string& folder);  // ends what a kill interrupted
+    explicit FILETAKER(std::shared_ptr<const KXINPUT> input);
 
     const std::string source;  // that of its jobs
 
@@ -28,18 +29,24 @@ public:
     std::string take(const UniqueFd& opened, const std::filesystem::path& path, const std::string& name,
                      std::chrono::seconds receive_time);
 
-    // Whether the file was taken and had to stay. `device` is the folder's: what stays on a share is remembered while
-    // that isn't mounted.
-    bool hasTaken(const std::string& name, const DIRENTRY& entry, dev_t device);
-    void forgetMissing(dev_t device);  // those that nobody has asked for since the last call
+    // Whether the file was taken and is still there. `device` is the folder's: what stays on a share is remembered
+    // while that isn't mounted.
+    bool hasTaken(const std::filesystem::path& path, const std::string& name, const DIRENTRY& entry, dev_t device);
+    void forgetMissing(const std::filesystem::path& folder, dev_t device);
 
 private:
     struct TAKEN {
         std::int64_t size = 0, seconds = 0, nanoseconds = 0;  // the last two: when it was changed
         unsigned job_id = 0;                                  // while it is being taken
-        bool seen = false;
+        bool seen = false;                                    // since the last call of forgetMissing
+        bool to_remove = false;                               // when it is seen
     };
-    enum REMOVAL { REMOVED, MUST_STAY, IS_GONE };  // gone: there is none or a newer one under that name
+    enum REMOVAL {
+        REMOVED,
+        MUST_STAY,     // the server isn't allowed to remove it
+        OUT_OF_REACH,  // its drive doesn't answer
+        IS_GONE        // there is none or a newer one under that name
+    };
     std::string copy(const UniqueFd& opened, const std::filesystem::path& path, const std::string& name,
                      const TAKEN& file, const std::string& spool_path);  // the reason why it can't, or empty text
     static REMOVAL remove(const std::filesystem::path& path, const TAKEN& taken);

@@ -1,5 +1,6 @@
 #include "programs/ovserver/inputs/folder_owners.h"
 
+#include "kxlib/files/allowed.h"
 #include "kxlib/files/content.h"
 #include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
@@ -13,6 +14,7 @@
 #include <iomanip>
 #include <map>
 #include <sstream>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -24,13 +26,6 @@ struct CLAIM {
     fs::path folder;
     std::shared_ptr<KXINPUT> input;  // null: it is a destination's
 };
-
-fs::path resolved(const std::string& path)
-{
-    std::error_code error;
-    const fs::path real = fs::weakly_canonical(fs::absolute(path, error), error);
-    return real.has_filename() ? real : real.parent_path();
-}
 
 bool holds(const fs::path& folder, const fs::path& other)  // or is the same
 {
@@ -48,7 +43,7 @@ std::vector<std::string> foldersOf(const DESTINATION& destination)
 std::string commonPlaceIn(const fs::path& folder)
 {
     for (const std::string& common : {KXGetVariables()->drop_dir, std::string("prints"), std::string("lib/logos")})
-        if (holds(folder, resolved(common))) return "all in " + common;
+        if (holds(folder, resolvedPath(common))) return "all in " + common;
     return {};
 }
 
@@ -119,11 +114,11 @@ void findFolderOwners(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
     std::vector<CLAIM> claims, granted;
     for (const auto& input : inputs)
         if (input->kind == INPUT_DROP_FOLDER || input->kind == INPUT_SAMBA)
-            claims.push_back({input->item_id, input->name, resolved(dropFolderPath(*input)), input});
+            claims.push_back({input->item_id, input->name, resolvedPath(dropFolderPath(*input)), input});
     for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_DESTINATION))
         if (const auto destination = KXPeekDBFile<TYPE_DESTINATION>(item.id))
             for (const std::string& folder : foldersOf(*destination))
-                claims.push_back({item.id, item.name, resolved(folder), {}});
+                claims.push_back({item.id, item.name, resolvedPath(folder), {}});
     std::ranges::stable_sort(claims, {}, &CLAIM::item_id);
 
     for (const CLAIM& claim : claims) {
@@ -137,15 +132,15 @@ void findFolderOwners(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
 
 bool overlaps(const KXINPUT& hot_folder, const std::string& folder)
 {
-    const fs::path path = resolved(folder);
-    return commonPlaceIn(path).empty() && overlap(resolved(dropFolderPath(hot_folder)), path);
+    const fs::path path = resolvedPath(folder);
+    return commonPlaceIn(path).empty() && overlap(resolvedPath(dropFolderPath(hot_folder)), path);
 }
 
 bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination)
 {
-    const fs::path own = resolved(dropFolderPath(hot_folder));
+    const fs::path own = resolvedPath(dropFolderPath(hot_folder));
     return std::ranges::any_of(foldersOf(destination),
-                               [&](const std::string& folder) { return holds(own, resolved(folder)); });
+                               [&](const std::string& folder) { return holds(own, resolvedPath(folder)); });
 }
 
 void beginFolderList(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
@@ -180,9 +175,11 @@ bool takeOverFolder(const KXINPUT& input)
     const auto hasMoved = [&](const auto& entry) {
         const fs::path former = pathOf(entry.first);
         if (entry.second != input.key || entry.first == name) return false;
-        if (countFilesIn(former) == 0) return true;
+        // A link leads to a share, which may be away, and to which files come later.
+        if (countFilesIn(former) == 0 && !fs::is_symlink(former, error)) return true;
         // An empty subfolder or a desktop's hidden file would be in the way.
         if (countFilesIn(pathOf(name)) == 0) putFilesAside(pathOf(name));
+        ::rmdir(pathOf(name).c_str());
         fs::rename(former, pathOf(name), error);
         if (error)
             KXLOG(LOG_LEVEL_ERROR, "The files in %s aren't printed, as they can't be moved to %s: %s", former.c_str(),
@@ -192,6 +189,11 @@ bool takeOverFolder(const KXINPUT& input)
     return std::erase_if(list, hasMoved) == 0 || writeFolderList(list);
 }
 
+bool isPassedOver(const std::string& name, bool is_folder)
+{
+    return name.starts_with('.') || (is_folder && name.find_first_of("#@$") == 0);
+}
+
 std::size_t countFilesIn(const std::string& hot_folder)
 {
     std::size_t files = 0;
@@ -199,8 +201,8 @@ std::size_t countFilesIn(const std::string& hot_folder)
     constexpr auto options = fs::directory_options::skip_permission_denied;  // else it would end at such a subfolder
     for (fs::recursive_directory_iterator entry(hot_folder, options, error), end; !error && entry != end;
          entry.increment(error)) {
-        const bool is_hidden = entry->path().filename().string().starts_with('.');
-        if (is_hidden) entry.disable_recursion_pending();
+        std::error_code none;
+        if (isPassedOver(entry->path().filename(), entry->is_directory(none))) entry.disable_recursion_pending();
         else files += entry->is_regular_file(error);
     }
     return files;

@@ -24,8 +24,23 @@ TEST_F(FolderOwners, seeFilesBesideFoldersThatAreClosedToThem)
     EXPECT_EQ(found, files);
 }
 
+TEST_F(FolderOwners, keepTheLinkToAShareThatIsAway)
+{
+    std::filesystem::create_directories("drop");
+    std::filesystem::create_directory_symlink(root / "away", "drop/Posters");
+    const KXKEY_ELEMENT item = KXPutNewDBFile<TYPE_DESTINATION>("any item", {})->key;
+    const auto input = std::make_shared<KXINPUT>(KXINPUT{.name = "Posters", .kind = INPUT_DROP_FOLDER, .key = item});
+    beginFolderList({input});
+    input->name = "Banners";
+    EXPECT_TRUE(takeOverFolder(*input));
+    EXPECT_TRUE(std::filesystem::is_symlink("drop/Banners"));
+}
+
 TEST_F(FolderOwners, areTheOlderItems)
 {
+    std::filesystem::create_directories("drop");
+    for (const char* link : {"drop/left", "drop/right"})
+        std::filesystem::create_directory_symlink(root / "share that comes later", link);
     struct ITEM {  // a hot folder, or a destination's
         std::string name, folder;
         bool destination = false;
@@ -36,6 +51,7 @@ TEST_F(FolderOwners, areTheOlderItems)
     } cases[] = {
         {{{"A", ""}, {"A", ""}, {"B", ""}}, "A for A;", ""},
         {{{"A", "drop/B"}, {"B", ""}}, "B for A;", ""},
+        {{{"A", "drop/left"}, {"B", "drop/right/x"}}, "B for A;", ""},
         {{{"A", "drop/x/y"}, {"B", "drop/x"}, {"C", "drop/x/z"}}, "B for A;", ""},
         {{{"A", "drop/x"}, {"B", "drop/x/y"}, {"C", "drop/xy"}}, "B for A;", ""},
         {{{"A", "drop"}, {"B", "prints/"}, {"C", "/"}, {"D", ""}},

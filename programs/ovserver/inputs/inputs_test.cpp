@@ -4,6 +4,9 @@
 #include "shared/render/job/process.h"
 #include "tests/support/render_fixture.h"
 
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
 #include <thread>
 
 class Inputs : public Installation {};
@@ -34,6 +37,45 @@ TEST_F(Inputs, areFoundByTheirQueueName)
         EXPECT_EQ(input != nullptr, c.found) << c.name;
         EXPECT_EQ(input ? input->item_id : id, id);
     }
+    KXStopInputs();
+    EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
+}
+
+TEST_F(Inputs, serveSharesThatAreMountedAfterTheStart)
+{
+    namespace fs = std::filesystem;
+    PAGESETUP pagesetup = this->pagesetup("contone");
+    pagesetup.options2 = INPUT_DROP_FOLDER1;
+    fs::create_directories("drop");
+    fs::create_directories("prints");
+    const fs::path links[] = {root / "drop/Posters", root / "link of Banners"};  // the second has been chosen for it
+    const fs::path share = root / "prints/share";                                // where any folder may lie
+    std::vector<int> ids;
+    for (const fs::path& link : links) {
+        const std::string name = link.filename();
+        fs::create_directory_symlink(share / name, link);
+        if (link != links[0]) pagesetup.drop_folder = link;
+        ids.push_back(KXPutNewDBFile<TYPE_PAGESETUP>(link == links[0] ? "Posters" : "Banners", pagesetup)->id);
+    }
+    KXStartInputs();
+    for (const int id : ids) {
+        const INPUTSTATE state = KXInputStateOf(id);
+        EXPECT_TRUE(state.published & INPUT_DROP_FOLDER);
+        ASSERT_EQ(state.reasons.size(), 1u);
+        EXPECT_THAT(state.reasons[0].text, testing::HasSubstr("There is no " + share.string()));
+    }
+    EXPECT_FALSE(fs::exists(share));
+
+    for (const fs::path& link : links) {
+        fs::create_directories("away" / link.filename());
+        std::ofstream("away" / link.filename() / "poster.pdf") << "poster";
+    }
+    fs::rename("away", share);
+    const auto taken = [] { return KXJobGetGenericQueue(QUEUE_AUTODETECT).size(); };
+    for (int i = 0; i < 6000 && taken() < 2; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(taken(), 2u);
+    for (const int id : ids) EXPECT_TRUE(KXInputStateOf(id).reasons.empty());
+    for (const fs::path& link : links) EXPECT_TRUE(fs::is_symlink(link));
     KXStopInputs();
     EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
 }
