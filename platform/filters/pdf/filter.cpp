@@ -180,10 +180,11 @@ void usePressProfile(READER& reader, const PAGESETUP& pagesetup)
 
 void chooseColours(DRAWING& drawing, const PAGESETUP& pagesetup)
 {
-    drawing.rgb = isDrawnInLight(pagesetup);
-    drawing.black_ink_is_black = pagesetup.colourspace != CS_RGB || retainBlackFromPagesetup(pagesetup);
+    const IMAGINGCOLOURS colours = imagingColoursOf(pagesetup);
+    drawing.rgb = colours.in_light;
+    drawing.black_ink_is_black = colours.black_ink_is_black;
     // Whether PostScript uses spot colours shows only while it is drawn.
-    drawing.spots = !drawing.rgb || !pagesetup.device_spots.empty();
+    drawing.spots = !drawing.rgb || !colours.spot_plates.empty();
     // PostScript can switch off the announcement of the page's size that 16 bits need.
     if (drawing.postscript && drawing.inRgb()) drawing.bits = 8;
 }

@@ -51,6 +51,15 @@ bool isDrawnInLight(const PAGESETUP& pagesetup)
     return isLightOrBlack(pagesetup.colourspace) && !(pagesetup.options2 & OPTION2_SCREENPRINT);
 }
 
+IMAGINGCOLOURS imagingColoursOf(const PAGESETUP& pagesetup)
+{
+    if (!isDrawnInLight(pagesetup)) return {};
+    IMAGINGCOLOURS colours{
+        .in_light = true, .black_ink_is_black = pagesetup.colourspace != CS_RGB || retainBlackFromPagesetup(pagesetup)};
+    for (const CMYKCOLOUR& spot : pagesetup.device_spots) colours.spot_plates.push_back(spot.name);
+    return colours;
+}
+
 std::string cmykProfileOf(const PAGESETUP& pagesetup)
 {
     const auto settings = KXGetSystemSettings();

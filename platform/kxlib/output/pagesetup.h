@@ -4,6 +4,9 @@
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
 
+#include <string>
+#include <vector>
+
 bool pagesetupSimulatesScreening(const PAGESETUP&);  // screening method 0 and a simulated one set
 bool pagesetupWillScreen(const PAGESETUP&);          // that, or a method set
 bool haveDevicecolourCalcheckChart(const PAGESETUP&);
@@ -16,6 +19,14 @@ void exchangeForTurning(const PAGESETUP&, double& x, double& y);
 // Whether pages are imaged in RGB or grey rather than in inks. For a printer without colour inks of its own, the way
 // through a press profile would turn black grey and dull the colours. Screen printing needs the plates of the press.
 bool isDrawnInLight(const PAGESETUP&);
+// In which colours pages are imaged. One that moves to a set-up with others is imaged anew.
+struct IMAGINGCOLOURS {
+    bool in_light = false;                 // isDrawnInLight; only then the others may differ
+    bool black_ink_is_black = true;        // else black ink alone is as light as in the press profile
+    std::vector<std::string> spot_plates;  // in light, only these spot colours have plates of their own
+    bool operator==(const IMAGINGCOLOURS&) const = default;
+};
+IMAGINGCOLOURS imagingColoursOf(const PAGESETUP&);
 // Path of the profile that CMYK belongs to: the press profile, or the installation's where that has other inks.
 std::string cmykProfileOf(const PAGESETUP&);
 // Of the pages that print with an item's driver options: those of a media set-up or a page set-up; else CMYK.

@@ -315,21 +315,43 @@ TEST_F(PrinterChanges, aRescuedDocumentThatBecameAnAssetIsPrinted)
 
 TEST_F(PrinterChanges, aMovedJobForgetsTheWarningsOfItsFormerPrinter)
 {
-    const unsigned id = bringTo(BEFORE_PRINTING);
-    KXJobUpdate(id, [](KXJOB& job) {
-        for (const auto& [queue, text] :
-             {std::pair(QUEUE_IMAGE, "A font is missing"), {QUEUE_RENDER, "No white ink"}}) {
-            KXJOB step{.queue = queue};
-            addMessages(step, {{.text = text, .level = LOG_LEVEL_WARNING}});
-            job.log.push_back(step.log.at(0));
-        }
-    });
-    EXPECT_TRUE(renderAgain({id}, b.key).empty());
-    const auto job = KXJobFindByJobIDReadonly(id);
-    ASSERT_EQ(job->log.size(), 1u);
-    EXPECT_EQ(job->log[0].text, "A font is missing");
-    letGo(BEFORE_PRINTING);
-    printed();
+    const struct {
+        SERVER_COLOURSPACE from, to;
+        KXQUEUE queue;
+        std::string keeps;
+    } cases[] = {
+        {CS_RGB, CS_RGB, QUEUE_RENDER, "A font is missing"},
+        {CS_RGB, CS_BLACK, QUEUE_IMAGE, ""},  // black ink alone was as dark a grey as on a press
+        {CS_BLACK, CS_GREY, QUEUE_RENDER, "A font is missing"},
+        {CS_BLACK, CS_CMYK, QUEUE_IMAGE, ""},
+    };
+    for (const auto& c : cases) {
+        const unsigned id = bringTo(BEFORE_RENDERING);
+        KXJobSetQueueState(QUEUE_IMAGE, false);
+        KXJobUpdate(id, [&](KXJOB& job) {
+            job.document_page = 1;
+            PAGESETUP drawn = *job.pagesetup;
+            drawn.colourspace = c.from;
+            job.pagesetup = drawn;
+            for (const auto& [queue, text] :
+                 {std::pair(QUEUE_IMAGE, "A font is missing"), {QUEUE_RENDER, "No white ink"}}) {
+                KXJOB step{.queue = queue};
+                addMessages(step, {{.text = text, .level = LOG_LEVEL_WARNING}});
+                job.log.push_back(step.log.at(0));
+            }
+        });
+        MEDIASETUP media = *KXGetDBFileUsingKey(b.media_key);
+        media.colourspace = c.to;
+        KXPutDBFileUsingKey<TYPE_MEDIASETUP>(b.media_key, media);
+        EXPECT_TRUE(renderAgain({id}, b.key).empty());
+        const auto job = KXJobFindByJobIDReadonly(id);
+        std::string kept;
+        for (const LOGMESSAGE& message : job->log) kept += message.text;
+        EXPECT_EQ(job->queue, c.queue) << c.from << " to " << c.to;
+        EXPECT_EQ(kept, c.keeps) << c.from << " to " << c.to;
+        KXJobCancel(id);
+        letGo(BEFORE_RENDERING);
+    }
 }
 
 TEST_F(PrinterChanges, aPrinterWithAnotherDriverRefusesWhatItWouldMisread)

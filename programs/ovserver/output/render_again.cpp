@@ -136,19 +136,19 @@ KXJOBEDIT forgetRendering(KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAGESETUPPOOL> p
     };
 }
 
-// Whether pages are drawn in light for the job's set-ups, or else in inks. Empty: these can't be read.
-std::optional<bool> isForLight(const KXJOB& job)
+// Empty: the job's set-ups can't be read.
+std::optional<IMAGINGCOLOURS> imagingColoursFor(const KXJOB& job)
 {
     std::optional<PAGESETUP> pagesetup = job.pagesetup ? std::optional(*job.pagesetup) : storedPagesetupOf(job);
     if (!pagesetup || loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job) ||
         loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job))
         return {};
-    return isDrawnInLight(*pagesetup);
+    return imagingColoursOf(*pagesetup);
 }
 
 bool isDrawnAlike(const KXJOB& page, const KXJOB& changed)
 {
-    const std::optional<bool> before = isForLight(page), now = isForLight(changed);
+    const std::optional<IMAGINGCOLOURS> before = imagingColoursFor(page), now = imagingColoursFor(changed);
     return !before || !now || *before == *now;
 }
 
@@ -203,14 +203,18 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
         else if (KXJobsChange({{.id = id, .to = along_its_route, .seen = job}}) != 0) staying[id] = is_busy;
     }
     const KXJOBEDIT forget = forgetRendering(pagesetup, pool);
+    const KXJOBEDIT forget_imaging = [forget](KXJOB& job) {
+        forget(job);
+        std::erase_if(job.log, [](const LOGMESSAGE& message) { return message.queue == QUEUE_IMAGE; });
+    };
     const auto next = [&](const KXJOB& page) -> KXJOBCHANGE {
-        if (!isImaged(page)) return {.edit = forget};
+        if (!isImaged(page)) return {.edit = forget_imaging};
         KXJOB changed = page;
         forget(changed);
         if (page.queue != QUEUE_ASSET && isDrawnAlike(page, changed)) return {.to = QUEUE_RENDER, .edit = forget};
         if (canBeImagedAgain(page))
-            return {.to = QUEUE_IMAGE, .edit = [forget](KXJOB& job) {
-                        forget(job);
+            return {.to = QUEUE_IMAGE, .edit = [forget_imaging](KXJOB& job) {
+                        forget_imaging(job);
                         forgetPages(job);
                     }};
         return {.to = QUEUE_RENDER, .edit = [forget, warnings = warnOfColours(page)](KXJOB& job) {
