@@ -191,7 +191,7 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     ::mkfifo((folder / "pipe.pdf").c_str(), 0600);
     for (const char* name :
          {"a/b/deep.pdf", ".hidden.pdf", ".DS_Store", "._deep.pdf", "a/THUMBS.DB", "a/b/desktop.ini",
-          "a.pdf.crdownload", "b.pdf.part", "c.pdf.partial", "d.pdf.filepart", ".AppleDouble/deep.pdf"})
+          "a.pdf.crdownload", "b.pdf.part", "c.pdf.partial", "d.pdf.filepart", "~$deep.docx", ".AppleDouble/deep.pdf"})
         drop(name);
     takenAt(0s);
     EXPECT_EQ(takenAt(10s), "deep;");
@@ -204,7 +204,9 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     }
     std::string left;
     for (const DIRENTRY& entry : KXGetDirList(folder)) left += entry.name + ' ';
-    EXPECT_EQ(left, ".hidden.pdf a.pdf.crdownload b.pdf.part c.pdf.partial d.pdf.filepart link.pdf linked pipe.pdf ");
+    EXPECT_EQ(
+        left,
+        ".hidden.pdf a.pdf.crdownload b.pdf.part c.pdf.partial d.pdf.filepart link.pdf linked pipe.pdf ~$deep.docx ");
 }
 
 TEST_F(DropFolderPasses, takeNothingOnceALinkLeadsOutOfTheAllowedDirectories)

@@ -191,7 +191,7 @@ bool takeOverFolder(const KXINPUT& input)
 
 bool isPassedOver(const std::string& name, bool is_folder)
 {
-    return name.starts_with('.') || (is_folder && name.find_first_of("#@$") == 0);
+    return name.starts_with('.') || name.starts_with("~$") || (is_folder && name.find_first_of("#@$") == 0);
 }
 
 std::size_t countFilesIn(const std::string& hot_folder)

@@ -23,7 +23,7 @@ void beginFolderList(const std::vector<std::shared_ptr<KXINPUT>>& inputs);
 // if it can't be.
 bool takeOverFolder(const KXINPUT& input);
 
-// What a hot folder leaves alone: what is hidden, and folders in which a network drive keeps deleted files, thumbnails
-// or snapshots.
+// What a hot folder leaves alone: what is hidden, the mark of an office program that a document is open, and folders in
+// which a network drive keeps deleted files, thumbnails or snapshots.
 bool isPassedOver(const std::string& name, bool is_folder);
 std::size_t countFilesIn(const std::string& hot_folder);  // those that it would print
