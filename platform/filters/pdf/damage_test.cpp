@@ -10,9 +10,12 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
 {
     const std::string whole =
         pdf({{"", "0 0 0 1 k 0 0 4 4 re f"}, {"", "0 0 0 1 k 0 0 4 4 re f " + std::string(6000, ' ')}});
-    const std::string locked = whole.substr(0, whole.rfind("/Root")) + "/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<" +
-                               std::string(64, '4') + ">/U<" + std::string(64, '5') + ">>>/ID[<00><00>]" +
-                               whole.substr(whole.rfind("/Root"));
+    const auto encrypted = [&](const std::string& how) {
+        std::string document = whole;
+        return document.insert(whole.rfind("/Root"), "/ID[<00><00>]/Encrypt<<" + how + ">>");
+    };
+    const std::string locked =
+        encrypted("/Filter/Standard/V 1/R 2/P -4/O<" + std::string(64, '4') + ">/U<" + std::string(64, '5') + ">");
     const auto pictureOf = [](const std::string& filter, const std::string& data, const std::string& bits = "8") {
         return pdf({{"", ""}, {"/Resources<</XObject<</P 3 0 R>>>>", "8 0 0 4 0 0 cm /P Do"}, {"", ""}},
                    {stream("/Subtype/Image/Width 64/Height 64/ColorSpace/DeviceGray/BitsPerComponent " + bits +
@@ -113,6 +116,9 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"without its last lines", whole.substr(0, whole.rfind("startxref")), 1, 2, ""},
         {"nothing in it", "%PDF-1.4\nnothing\n%%EOF", -1, 0, "**** Error"},
         {"locked", locked, -3, 0, "requires a password"},
+        {"encrypted for a certificate",
+         encrypted("/Filter/Adobe.PubSec/SubFilter/adbe.pkcs7.s3/V 1/Recipients[<3080>]"), -3, 0,
+         "is encrypted for the owners of certain certificates"},
         {"mistake", "%!PS\n<</PageSize[8 4]>>setpagedevice showpage hello\n", -1, 1, "/undefined in hello"},
         {"mistake after much talk", "%!PS\n9999{(talk)=}repeat hello\n", -1, 0, "/undefined in hello"},
         {"reads a file", "%!PS\n(/etc/passwd)(r)file showpage\n", -1, 0, "/invalidfileaccess"},
@@ -127,6 +133,20 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         EXPECT_EQ(pages.size(), c.pages) << c.what;
         const std::string messages = errorsOfJob(number);
         EXPECT_NE(messages.find(c.message), std::string::npos) << c.what << ": " << messages;
+    }
+}
+
+// Ghostscript's older reader ends in the middle of a page with such a stamp, and the newer one leaves the stamp out.
+TEST_F(PdfFilter, drawsTheOtherPagesWhenAnErrorEndsGhostscript)
+{
+    const PAGE plain{"/MediaBox[0 0 595 842]", "0 0 0 1 k 0 0 595 842 re f"},
+        stamped{plain.attributes + "/Annots[<</Subtype/Stamp/Name/Other/CA 0.5/Rect[100 600 300 660]/F 4>>]",
+                plain.content};
+    for (const std::vector<PAGE>& document : {std::vector{stamped}, {plain, stamped, plain, plain}}) {
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(pdf(document), pages), 1);
+        ASSERT_EQ(pages.size(), document.size());
+        for (const DRAWN& page : pages) EXPECT_EQ(page.at(0, 841), (PIXEL{{0, 0, 0, 255}}));
     }
 }
 

@@ -150,19 +150,16 @@ bool READER::startDrawing()
 
 int READER::nextPage(DRAWNPAGE& drawn)
 {
-    // At its end, a process tells what it has left out.
-    if (drawer_ && (pages.empty() || drawer_->finished())) {
+    while (!isLastDone()) {
+        if (!startDrawing()) return -1;
+        std::unique_ptr<GHOSTSCRIPT>& drawer = drawers_[kindOf(next)];
+        drawer_ = drawer.get();
         const int result = drawer_->nextPage(drawn);
+        if (result == 0) next = drawn.number + 1;
         if (result != 1 || pages.empty()) return result;
-        drawers_.erase(kindOf(next - 1));
+        drawer.reset();  // an error at the end of an earlier page has ended it
     }
-    drawer_ = nullptr;
-    if (isLastDone()) return 1;
-    if (!startDrawing()) return -1;
-    drawer_ = drawers_[kindOf(next)].get();
-    const int result = drawer_->nextPage(drawn);
-    if (result == 0) next = drawn.number + 1;
-    return result;
+    return 1;
 }
 
 void usePressProfile(READER& reader, const PAGESETUP& pagesetup)

@@ -134,18 +134,23 @@ int GHOSTSCRIPT::pageFailed()
 
 int GHOSTSCRIPT::finish()
 {
+    const unsigned next = drawing_.after(page_);
+    if (!pipe_ended_) return fail(next, "can't be drawn");
     while (!messages_.ended()) {
         pollfd pipe{child_->errors(), POLLIN, 0};
-        if ((abort_ && *abort_) || KXPoll({&pipe, 1}, std::chrono::milliseconds::max(), abort_) < 0) return -1;
+        if (KXPoll({&pipe, 1}, std::chrono::milliseconds::max(), abort_) < 0) return -1;
         messages_.read(child_->errors());
     }
     const std::optional<int> result = child_->wait(std::chrono::seconds(10), abort_);
-    const bool complete = drawing_.postscript || page_ >= (drawing_.counted() ? drawing_.last : drawing_.first);
-    if (result == 0 && complete && !messages_.failedAfter(page_)) {
+    const bool has_drawn = page_ >= drawing_.first;
+    if (drawing_.counted()) {
+        if (has_drawn && !wasStopped(result)) return 1;
+    } else if (result == 0 && (drawing_.postscript || has_drawn) && !messages_.failedAfter(page_)) {
         messages_.log(MESSAGES::THE_END);  // what it has repaired or left out, which it tells only now
         return 1;
     }
-    page_ = drawing_.after(page_);
+    page_ = next;
+    lines_left_ = 0;
     if (drawAsAWhole() || (!wasStopped(result) && handOver())) return 0;
     return fail(page_, "can't be drawn");
 }
@@ -153,7 +158,7 @@ int GHOSTSCRIPT::finish()
 // Some pages make Ghostscript crash only when it draws them in bands. Transparent spot colours need the bands.
 bool GHOSTSCRIPT::drawAsAWhole()
 {
-    if (!pipe_ended_ || !drawing_.in_bands || drawing_.spots || (drawing_.last && page_ > drawing_.last)) return false;
+    if (!pipe_ended_ || !drawing_.in_bands || drawing_.spots) return false;
     const std::optional<int> result = child_->wait(std::chrono::seconds(2), abort_);
     if (!result || *result <= 128 || wasStopped(result)) return false;
     KXLOG(LOG_LEVEL_DETAIL, "Ghostscript was ended by signal %d. Page %u is drawn again, without bands", *result - 128,
@@ -230,10 +235,11 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
         if (result != 1 || !child_) return result;
         other_.reset();
     }
-    if (!skipLines(0)) return -1;
+    if (drawing_.last && page_ == drawing_.last) return 1;
+    const bool goes_on = skipLines(0);
     page = {};
     waited_ = {};
-    if (!need(1)) {
+    if (!goes_on || !need(1)) {
         const int result = finish();
         return result == 0 ? nextPage(page) : result;
     }
@@ -351,5 +357,7 @@ int GHOSTSCRIPT::readLine(const SCANLINEBUF& to)
     if (--lines_left_) return 0;
     messages_.read(
         child_->errors());  // after an error in the middle of a page, the rest of its bytes were the next one's
-    return messages_.failed(page_) ? pageFailed() : 0;
+    if (messages_.failed(page_)) return pageFailed();
+    messages_.log(page_);
+    return 0;
 }

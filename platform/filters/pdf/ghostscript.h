@@ -26,13 +26,10 @@ public:
     static std::unique_ptr<GHOSTSCRIPT> start(const DRAWING& drawing, const ABORTFLAG* abort);  // null after logging
     GHOSTSCRIPT(const DRAWING& drawing, const ABORTFLAG* abort) : drawing_(drawing), abort_(abort) {}  // for `start`
 
-    // Waits for the next page's size. 0 a page, 1 no further one, -1 a failure, logged with Ghostscript's own words.
+    // Waits for the next page's size. 0 a page, -1 a failure, logged with Ghostscript's own words, 1 no further one.
+    // When pages are left of those that were asked for by their numbers, a new process may draw them.
     int nextPage(DRAWNPAGE& page);
     int readLine(const SCANLINEBUF& to);  // the lines one after the other
-    bool finished() const                 // with its last page
-    {
-        return drawing_.last && page_ == drawing_.last && (other_ ? other_->finished() : !lines_left_);
-    }
 
 private:
     // The next bytes from the pipe, valid until the next call; null if they don't come.
@@ -43,7 +40,7 @@ private:
     std::size_t bytesOfLine() const { return std::size_t{width_} * planes_ * (to_inks_ ? 8 : drawing_.bits) / 8; }
     bool skipLines(unsigned until_left);
     bool handOver();  // true: `other_` draws this page, and those that share its trouble
-    int finish();     // after the last byte: 1; 0 when `other_` draws what is missing, and -1 when nobody can
+    int finish();     // before its last page: 1; 0 when `other_` draws the next one, and -1 when nobody can
     int readHead(DRAWNPAGE& page);
     int fail(unsigned page, const char* what);  // both log and give -1
     int pageFailed();

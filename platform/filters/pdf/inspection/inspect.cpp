@@ -27,7 +27,9 @@
 #include "layers.h"
 #include "line_art.h"
 #include "missing_parts.h"
+#include "opacities.h"
 #include "overprint.h"
+#include "packing.h"
 #include "repeated_gradients.h"
 #include "soft_letters.h"
 
@@ -89,6 +91,17 @@ void say(const char* kind, const std::exception& error)
 }
 
 void refuse(const char* why) { std::cout << "refused " << why << "\nready\n"; }
+
+// Null: Ghostscript may draw what can't be read here.
+const char* whyRefused(const QPDFExc* error, bool cut)
+{
+    const qpdf_error_code_e code = error ? error->getErrorCode() : qpdf_e_internal;
+    if (code == qpdf_e_password) return "requires a password. Save it without one, and send it again";
+    if (code == qpdf_e_unsupported && error->getObject() == "encryption dictionary")
+        return "is encrypted for the owners of certain certificates or programs. Save it without encryption, and send "
+               "it again";
+    return cut ? "is incomplete: the end of the file is missing. Send it again" : nullptr;
+}
 
 // Its pages only say that the documents are attached to it, unless it asks viewers to show them as usual.
 bool isPortfolio(QPDF& pdf)
@@ -162,12 +175,14 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
     EMPTYDRAWINGS empty_drawings;
     EVENGRADIENTS even_gradients;
     REPEATEDGRADIENTS repeated_gradients(pdf);
+    OPACITIES opacities;
+    PACKING packing(pdf);
     LINEART line_art;
     CMYKPROFILES profiles;
     GROUPS groups;
-    std::vector<FINDER*> finders{&inks,         &missing_parts,  &fonts,          &soft_letters,
-                                 &fields,       &layers,         &codestreams,    &comment_windows,
-                                 &double_masks, &empty_drawings, &even_gradients, &repeated_gradients};
+    std::vector<FINDER*> finders{&inks,           &missing_parts,      &fonts,           &soft_letters, &fields,
+                                 &layers,         &codestreams,        &comment_windows, &double_masks, &empty_drawings,
+                                 &even_gradients, &repeated_gradients, &opacities,       &packing};
     if (in_light) finders.push_back(&overprint);
     else finders.insert(finders.end(), {&line_art, &profiles, &groups});
 
@@ -224,13 +239,11 @@ int main(int argc, char** argv)
                                     : PLATES::PRINTER_INKS,
                 std::move(printer_inks));
     } catch (const std::exception& error) {
-        const auto* const known = dynamic_cast<const QPDFExc*>(&error);
-        const bool locked = known && known->getErrorCode() == qpdf_e_password;
-        if (!locked && !cut) {
+        const char* const why = whyRefused(dynamic_cast<const QPDFExc*>(&error), cut);
+        if (!why) {
             say("error", error);
             return 1;
         }
-        refuse(locked ? "requires a password. Save it without one, and send it again"
-                      : "is incomplete: the end of the file is missing. Send it again");
+        refuse(why);
     }
 }

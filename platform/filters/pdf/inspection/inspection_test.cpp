@@ -110,6 +110,15 @@ TEST_F(Inspection, drawsWhatAViewerShows)
     };
     const std::string picture = "/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8",
                       unknown(32, 'x'), attachment = pdf("", {packed("", "", true)});
+    // Black, unless the first byte of the row, its predictor, is taken for a pixel.
+    const std::string predicted =
+        packed(picture + "/Decode[1 0]/DecodeParms<</Predictor 12/Columns 1>>", "\2\xFF", true);
+    const auto pictureWith = [&](std::string_view key, const std::string& before, const std::string& after) {
+        std::string changed = predicted;
+        const std::size_t at = changed.find(key) + key.size();
+        changed.replace(at, before.size(), after);
+        return pdf("/XObject<</P 5 0 R>>", {packed("", "8 0 0 4 0 0 cm /P Do", true), changed});
+    };
     const struct {
         const char* what;
         std::string file;
@@ -128,6 +137,11 @@ TEST_F(Inspection, drawsWhatAViewerShows)
              "/Pages 2",
              "/Collection<</View/H>>/Names<</EmbeddedFiles<</Names[(a)<</Type/Filespec/F(a)/EF<</F 5 0 R>>>>]>>>>",
              {packed("", attachment + std::string(400, ' '), true)})},
+        {"an opacity above 1", pdf("/ExtGState<</H<</ca 1.5>>>>", {packed("", "/H gs 0 0 8 4 re f", true)})},
+        {"a picture whose packing stands in a list, and the parameters don't",
+         pictureWith("/Filter", "/FlateDecode", "[/FlateDecode]")},
+        {"a picture whose parameters stand in a list, and the packing doesn't",
+         pictureWith("/DecodeParms", "<</Predictor 12/Columns 1>>", "[<</Predictor 12/Columns 1>>]")},
     };
     for (const auto& c : cases) {
         std::vector<DRAWN> pages;
