@@ -2,6 +2,7 @@
 
 #include "filters/pdf/testing/pdf_filter.h"
 
+#include "kxlib/log/step.h"
 #include "tests/support/jpeg.h"
 
 #include <fstream>
@@ -142,11 +143,15 @@ TEST_F(PdfFilter, drawsTheOtherPagesWhenAnErrorEndsGhostscript)
     const PAGE plain{"/MediaBox[0 0 595 842]", "0 0 0 1 k 0 0 595 842 re f"},
         stamped{plain.attributes + "/Annots[<</Subtype/Stamp/Name/Other/CA 0.5/Rect[100 600 300 660]/F 4>>]",
                 plain.content};
+    unsigned number = 6000;
     for (const std::vector<PAGE>& document : {std::vector{stamped}, {plain, stamped, plain, plain}}) {
+        const KXSTEPLOG log(++number);
         std::vector<DRAWN> pages;
         EXPECT_EQ(draw(pdf(document), pages), 1);
         ASSERT_EQ(pages.size(), document.size());
         for (const DRAWN& page : pages) EXPECT_EQ(page.at(0, 841), (PIXEL{{0, 0, 0, 255}}));
+        ASSERT_EQ(log.messages().size(), 1u);
+        EXPECT_TRUE(log.messages()[0].text.starts_with("A stamp is missing"));
     }
 }
 

@@ -156,6 +156,11 @@ void MESSAGES::understand(const std::string& line)
     if (startsWithOneOf(std::string_view(line).substr(text), {older ? "Error: /" : "**** Error", "Error: /"}))
         return fail("It can't be drawn: " + line.substr(text));
     if (understandFont(page, line)) return;
+    // Neither reader can draw it, so it is no reason to take the other.
+    if (holdsOneOf(line, {"unknown Stamp Name"}))
+        return complain(page, LOG_LEVEL_WARNING,
+                        "A stamp is missing: the file doesn't say how it looks. Print the document into a new PDF file "
+                        "and send that");
     // The inspection has told wrong checksums from wrong data.
     if (drawing_.counted() && holdsOneOf(line, {"ignoring zlib error"}))
         return complain(page, LOG_LEVEL_DETAIL, line.substr(text));

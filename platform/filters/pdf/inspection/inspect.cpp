@@ -66,6 +66,16 @@ bool lacksEnd(const char* path)
     return (trailer == tail.npos || tail.find(">>", trailer) == tail.npos) && table > last_end;
 }
 
+// Viewers then show the whole page. Ghostscript would take any size.
+bool cropsEverything(QPDFObjectHandle page)
+{
+    if (!page.getKey("/CropBox").isRectangle() || !page.getKey("/MediaBox").isRectangle()) return false;
+    const QPDFObjectHandle::Rectangle crop = page.getKey("/CropBox").getArrayAsRectangle(),
+                                      media = page.getKey("/MediaBox").getArrayAsRectangle();
+    return std::min(crop.urx, media.urx) <= std::max(crop.llx, media.llx) ||
+           std::min(crop.ury, media.ury) <= std::max(crop.lly, media.lly);
+}
+
 double pageWidth(QPDFObjectHandle page)
 {
     QPDFObjectHandle box = page.getKey("/CropBox");
@@ -186,14 +196,22 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
     if (in_light) finders.push_back(&overprint);
     else finders.insert(finders.end(), {&line_art, &profiles, &groups});
 
+    // Ghostscript would draw the attachments, or ask for their password.
+    bool changed = pdf.getRoot().hasKey("/Collection") || (pdf.isEncrypted() && !pdf.userPasswordMatched());
+    pdf.getRoot().removeKey("/Collection");
+
     WALK walk(finders);
-    for (const QPDFPageObjectHelper& page : pages.getAllPages()) {
-        const USES uses = walk.uses(page.getObjectHandle());
+    for (const QPDFPageObjectHelper& helper : pages.getAllPages()) {
+        QPDFObjectHandle page = helper.getObjectHandle();
+        if (cropsEverything(page)) {
+            page.removeKey("/CropBox");
+            changed = true;
+        }
+        const USES uses = walk.uses(page);
         overprint.endPage(uses);
         const bool newer = uses & FIELD_OF_LINES && !(uses & FIELD_WITH_PLACES);
         std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' ' << !!(uses & INCOMPLETE) << ' '
-                  << newer << ' ' << (!in_light && groups.blendsLight(page.getObjectHandle(), uses)) << ' '
-                  << pageWidth(page.getObjectHandle()) << '\n';
+                  << newer << ' ' << (!in_light && groups.blendsLight(page, uses)) << ' ' << pageWidth(page) << '\n';
     }
     for (const auto& [name, lab] : inks.spots)
         if (canBeTold(name)) std::cout << "spot " << lab.L << ' ' << lab.a << ' ' << lab.b << ' ' << name << '\n';
@@ -206,9 +224,6 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
                   << ". Print the form into a new PDF file and send that\n";
     if (fonts.lacksGothic()) std::cout << "gothic\n";
 
-    // Ghostscript would draw the attachments, or ask for their password.
-    bool changed = pdf.getRoot().hasKey("/Collection") || (pdf.isEncrypted() && !pdf.userPasswordMatched());
-    pdf.getRoot().removeKey("/Collection");
     for (FINDER* const finder : finders) changed |= finder->change();
     if (changed) write(pdf, exact);
     std::cout << "ready" << std::endl;

@@ -137,6 +137,7 @@ TEST_F(Inspection, drawsWhatAViewerShows)
              "/Pages 2",
              "/Collection<</View/H>>/Names<</EmbeddedFiles<</Names[(a)<</Type/Filespec/F(a)/EF<</F 5 0 R>>>>]>>>>",
              {packed("", attachment + std::string(400, ' '), true)})},
+        {"a crop that leaves nothing", blackPage("/Parent", "/CropBox[0 0 0 0]")},
         {"an opacity above 1", pdf("/ExtGState<</H<</ca 1.5>>>>", {packed("", "/H gs 0 0 8 4 re f", true)})},
         {"a picture whose packing stands in a list, and the parameters don't",
          pictureWith("/Filter", "/FlateDecode", "[/FlateDecode]")},
