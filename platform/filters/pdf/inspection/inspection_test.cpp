@@ -139,6 +139,8 @@ TEST_F(Inspection, drawsWhatAViewerShows)
              {packed("", attachment + std::string(400, ' '), true)})},
         {"a crop that leaves nothing", blackPage("/Parent", "/CropBox[0 0 0 0]")},
         {"an opacity above 1", pdf("/ExtGState<</H<</ca 1.5>>>>", {packed("", "/H gs 0 0 8 4 re f", true)})},
+        {"a note that is nearly transparent",
+         blackPage("/Parent", "/Annots[<</Type/Annot/Subtype/Square/IC[1 1 1]/CA 0.01/F 4/Rect[0 0 8 4]>>]")},
         {"a picture whose packing stands in a list, and the parameters don't",
          pictureWith("/Filter", "/FlateDecode", "[/FlateDecode]")},
         {"a picture whose parameters stand in a list, and the packing doesn't",
