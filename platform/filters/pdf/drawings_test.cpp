@@ -164,16 +164,16 @@ TEST_F(PdfFilter, drawsTextOfFieldsWhereItBelongs)
         const char *what, *field;
         unsigned from, to;  // columns with ink
     } cases[] = {
-        {"one line", "/V(n)", 0, 150},
-        {"at the right", "/Q 2/V(n)", 350, 400},
-        {"the first of several lines", "/Ff 4096/V(n n n n n n n n n n n n n n n n n n)", 0, 400},
+        {"one line", "/FT/Tx/V(n)", 0, 150},
+        {"at the right", "/FT/Tx/Q 2/V(n)", 350, 400},
+        {"the first of several lines", "/FT/Tx/Ff 4096/V(n n n n n n n n n n n n n n n n n n)", 0, 400},
+        {"a choice whose value isn't its text", "/FT/Ch/V( )/Opt[[( )(n)]]", 0, 150},
     };
     for (const auto& c : cases) {
-        std::string form =
-            pdf({{"/MediaBox[0 0 40 20]/Annots[4 0 R]", ""}},
-                {stream("/Subtype/Form/BBox[0 0 40 20]", "/Tx BMC EMC"),
-                 "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/F 4/Rect[0 0 40 20]/DA(/F 4 Tf 0 g)/AP<</N 3 0 R>>" +
-                     std::string(c.field) + ">>"});
+        std::string form = pdf({{"/MediaBox[0 0 40 20]/Annots[4 0 R]", ""}},
+                               {stream("/Subtype/Form/BBox[0 0 40 20]", "/Tx BMC EMC"),
+                                "<</Type/Annot/Subtype/Widget/T(a)/F 4/Rect[0 0 40 20]/DA(/F 4 Tf 0 g)/AP<</N 3 0 R>>" +
+                                    std::string(c.field) + ">>"});
         form.replace(form.find("/Catalog"), 8,
                      "/Catalog/AcroForm<</NeedAppearances true/Fields[4 0 R]"
                      "/DR<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>>>");
