@@ -157,7 +157,7 @@ int READER::nextPage(DRAWNPAGE& drawn)
         const int result = drawer_->nextPage(drawn);
         if (result == 0) next = drawn.number + 1;
         if (result != 1 || pages.empty()) return result;
-        drawer.reset();  // an error at the end of an earlier page has ended it
+        drawer.reset();  // it has drawn its last page, or an error has ended it before
     }
     return 1;
 }

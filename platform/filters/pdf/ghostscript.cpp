@@ -144,7 +144,7 @@ int GHOSTSCRIPT::finish()
     const std::optional<int> result = child_->wait(std::chrono::seconds(10), abort_);
     const bool has_drawn = page_ >= drawing_.first;
     if (drawing_.counted()) {
-        if (has_drawn && !wasStopped(result)) return 1;
+        if (has_drawn && !wasStopped(result)) return 1;  // perhaps the end of a page was the trouble, not the next one
     } else if (result == 0 && (drawing_.postscript || has_drawn) && !messages_.failedAfter(page_)) {
         messages_.log(MESSAGES::THE_END);  // what it has repaired or left out, which it tells only now
         return 1;
@@ -235,7 +235,7 @@ int GHOSTSCRIPT::nextPage(DRAWNPAGE& page)
         if (result != 1 || !child_) return result;
         other_.reset();
     }
-    if (drawing_.last && page_ == drawing_.last) return 1;
+    if (drawing_.last && page_ == drawing_.last) return 1;  // whatever becomes of the process
     const bool goes_on = skipLines(0);
     page = {};
     waited_ = {};
