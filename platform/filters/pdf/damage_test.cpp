@@ -143,16 +143,13 @@ TEST_F(PdfFilter, drawsTheOtherPagesWhenAnErrorEndsGhostscript)
     const PAGE plain{"/MediaBox[0 0 595 842]", "0 0 0 1 k 0 0 595 842 re f"},
         stamped{plain.attributes + "/Annots[<</Subtype/Stamp/Name/Other/CA 0.5/Rect[100 600 300 660]/F 4>>]",
                 plain.content};
-    unsigned number = 6000;
-    for (const std::vector<PAGE>& document : {std::vector{stamped}, {plain, stamped, plain, plain}}) {
-        const KXSTEPLOG log(++number);
-        std::vector<DRAWN> pages;
-        EXPECT_EQ(draw(pdf(document), pages), 1);
-        ASSERT_EQ(pages.size(), document.size());
-        for (const DRAWN& page : pages) EXPECT_EQ(page.at(0, 841), (PIXEL{{0, 0, 0, 255}}));
-        ASSERT_EQ(log.messages().size(), 1u);
-        EXPECT_TRUE(log.messages()[0].text.starts_with("A stamp is missing"));
-    }
+    const KXSTEPLOG log(6000);
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(draw(pdf({stamped, plain, stamped}), pages), 1);
+    ASSERT_EQ(pages.size(), 3u);
+    for (const DRAWN& page : pages) EXPECT_EQ(page.at(0, 841), (PIXEL{{0, 0, 0, 255}}));
+    ASSERT_EQ(log.messages().size(), 1u);
+    EXPECT_TRUE(log.messages()[0].text.starts_with("A stamp is missing"));
 }
 
 // Here it crashes whenever it draws in bands: before a page, and in the middle of one.
