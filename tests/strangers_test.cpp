@@ -298,18 +298,17 @@ TEST(Strangers, fillNeitherTheDiskNorMailboxes)
         for (unsigned i = 0; i < documents; ++i) TALK(shop.port + 4).send(std::string(size, 'x'));
     };
     EXPECT_TRUE(waitUntil([&] { return TALK(shop.port + 4).connected(); })) << "inputs start behind the server";
-    send(1, 60 * megabyte);
-    EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "A document from") == 1; }))
-        << "more than a quarter of the disk";
-    EXPECT_TRUE(failed().empty());
-    for (std::size_t kept = 1; kept <= 4; ++kept) {
-        send(1, 10 * megabyte);
-        EXPECT_TRUE(waitUntil([&] { return failed().size() == kept; }));
-    }
-    send(1, 10 * megabyte);
-    EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "A document from") == 2; }))
-        << "with the failed ones it is more";
-    EXPECT_EQ(failed().size(), 4u) << "what was accepted stays";
+    const auto isTaken = [&](std::size_t size) {
+        const std::size_t kept = failed().size(), refused = countOf(shop.log(), "A document from");
+        send(1, size);
+        EXPECT_TRUE(
+            waitUntil([&] { return failed().size() + countOf(shop.log(), "A document from") == kept + refused + 1; }));
+        return failed().size() == kept + 1;
+    };
+    for (const std::size_t size : {60, 30}) EXPECT_TRUE(isTaken(size * megabyte)) << "half of the disk stays free";
+    EXPECT_FALSE(isTaken(20 * megabyte)) << "with the failed ones it is more";
+    for (int letters = 0; letters < 20; ++letters) EXPECT_TRUE(isTaken(megabyte)) << "small ones go further";
+    EXPECT_EQ(failed().size(), 22u) << "what was accepted stays";
 
     const MAILSERVER post(shop.root / "mail");
     const std::vector<int> events{NOTIFY_JOB_AUTODETECT_FAILED};
@@ -348,40 +347,57 @@ TEST(Strangers, fillNeitherTheDiskNorMailboxes)
     ::umount2(disk.c_str(), MNT_DETACH);
 }
 
-// A print server sends a long queue. Its printer is off for longer than a refused sender would be kept waiting.
-TEST(Strangers, waitWhileTheirOwnDocumentsArePrinted)
+// An office prints through one address, on a small disk, and one of its printers is off.
+TEST(Strangers, printOnOnePrinterWhileAnotherIsOff)
 {
     std::list<SMALLDISK> disks;
-    const SHORTPAUSES pauses(quarter_of_a_second);
-    SHOP shop(0, [&](const SHOP& made) {
-        made.useTestClock();
-        disks.emplace_back(made.root / "spool", "200m");
-    });
+    SHOP shop(0, [&](const SHOP& made) { disks.emplace_back(made.root / "spool", "200m"); });
     if (!disks.front().mounted) GTEST_SKIP() << "no right to mount a disk";
-    const unsigned raw_port = shop.port + 7;
-    shop.publish("Queue", INPUT_TCP, raw_port);
-    const std::string poster = SHOP::small_page + std::string(15 * megabyte, '\n');
-    constexpr std::size_t posters = 8;
-    std::atomic<std::size_t> taken = 0;
-    const std::jthread print_server([&] {
-        for (std::size_t i = 0; i < posters; ++i) {
-            const TALK talk(raw_port);
-            const bool sent = talk.send(poster);
-            talk.finish();
-            taken += sent && talk.endsInOrder();
-        }
-    });
-    EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), "A document from 127.0.0.1 waits") == 1; }));
-    EXPECT_LT(taken, posters);
-    {
+    PRINTER printer = shop.get<TYPE_PRINTER>("Printer");
+    printer.flags |= PRINTER_ENABLED;
+    const KXKEY_ELEMENT other = shop.add<TYPE_PRINTER>("Other", printer).key;
+    const unsigned off = shop.port + 7, on = shop.port + 8;
+    shop.publish("Off", INPUT_TCP, off);
+    shop.publish("On", INPUT_TCP, on);
+    shop.change<TYPE_PAGESETUP>("On", [&](PAGESETUP& pagesetup) { pagesetup.printer_key = other; });
+
+    const std::string letter = SHOP::small_page + std::string(megabyte, '\n'),
+                      poster = SHOP::small_page + std::string(15 * megabyte, '\n');
+    const auto isTaken = [&](unsigned port, const std::string& document) {  // as far as the sender can tell
+        const TALK talk(port);
+        const bool sent = talk.send(document);
+        talk.finish();
+        return sent && talk.endsInOrder();
+    };
+    const auto answerTo = [&](const std::string& queue, const std::string& document) {
         TALK talk(shop.ipp_port);
-        talk.send(post("/Queue", printJob("Queue") + poster));
-        EXPECT_EQ(ippStatus(talk.answer()), 0x505)
-            << "a client that gives up before its document is taken sends it again";
+        talk.send(post("/" + queue, printJob(queue) + document));
+        return ippStatus(talk.answer());
+    };
+    for (int i = 0; i < 4; ++i) EXPECT_TRUE(isTaken(off, poster)) << "much is free";
+    std::ptrdiff_t printed = 0;
+    const auto arePrinted = [&] {
+        return waitUntil([&] {
+            return std::ranges::distance(std::filesystem::directory_iterator(shop.root / "prints"), {}) == printed;
+        });
+    };
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(isTaken(on, poster));
+        EXPECT_EQ(answerTo("On", poster), 0);
+        printed += 2;
+        EXPECT_TRUE(arePrinted()) << "what is finished takes no room from others";
     }
-    shop.change<TYPE_PRINTER>("Printer", [](PRINTER& printer) { printer.flags |= PRINTER_ENABLED; });
-    EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_DONE).size() == posters; }));
-    EXPECT_EQ(taken, posters);
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(isTaken(off, poster));
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(answerTo("Off", poster), 0x408) << "a print server would send it again before its other documents";
+    EXPECT_FALSE(isTaken(off, poster));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, has_sanitizer ? 100s : 10s);
+    for (int i = 0; i < 5; ++i) {
+        EXPECT_TRUE(isTaken(on, letter));
+        EXPECT_EQ(answerTo("On", letter), 0);
+        printed += 2;
+    }
+    EXPECT_TRUE(arePrinted());
     EXPECT_EQ(shop.end(SIGTERM), 0);
     disks.clear();
 }
@@ -438,11 +454,12 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
     };
     const std::string poster = SHOP::small_page + std::string(15 * megabyte, '\n'),
                       cut_short = "II*\0\xFF\xFF\xFF\x7F"s + std::string(60 * megabyte, 'x');  // a picture
-    const auto sendUntilRefused = [&](const std::string& server) {
+    int spare_address = 100;
+    const auto sendUntilRefused = [&](const std::string& server, const std::string& document) {
         const auto failed = [&] { return countOf(shop.log(), "failed to image"); };
         for (std::size_t kept = failed() + 1;; ++kept) {
             const TALK talk(raw_port, server);
-            const bool sent = talk.send(cut_short);
+            const bool sent = talk.send(document);
             talk.finish();
             if (!sent || !talk.endsInOrder()) return;
             ASSERT_TRUE(waitUntil([&] { return failed() >= kept; }));
@@ -452,9 +469,23 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
         const char* what;
         std::function<void()> attack;                               // on each of the two
         std::string server = "10.77.0.1", page = SHOP::small_page;  // how the colleague prints meanwhile
+        int failed = 0;                                             // documents of his before that
     } cases[] = {
-        {"a large damaged picture that is sent again and again", [&] { sendUntilRefused(address); }, address, poster},
-        {"damaged pictures from the colleague's own network", [&] { sendUntilRefused(address6); }, address6, poster},
+        {"a dozen addresses of one computer",
+         [&] {
+             for (; spare_address < 112; ++spare_address) {
+                 const std::string own = "10.77.0." + std::to_string(spare_address);
+                 shell("PATH=$PATH:/usr/sbin:/sbin; ip address add " + own + "/24 dev eth0; ip route replace " +
+                       address + " dev eth0 src " + own);
+                 for (const std::size_t size : {60, 3}) sendUntilRefused(address, cut_short.substr(0, size * megabyte));
+             }
+             shell("PATH=$PATH:/usr/sbin:/sbin ip route delete " + address);
+         },
+         address, SHOP::small_page + std::string(4 * megabyte, '\n')},
+        {"a large damaged picture that is sent again and again", [&] { sendUntilRefused(address, cut_short); }, address,
+         poster},
+        {"damaged pictures from the colleague's own network", [&] { sendUntilRefused(address6, cut_short); }, address6,
+         poster},
         {"unfinished documents that fill the disk",
          [&] {
              const std::string part(30 * megabyte, 'x');
@@ -469,7 +500,8 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
              EXPECT_GE(taken, 90) << "a mistake shuts nobody out";
              EXPECT_LE(taken, 250);
              EXPECT_FALSE(submit(*KXRPC::connect(address, shop.port + 3), 5000));
-         }},
+         },
+         address, SHOP::small_page, 60},
         {"bad documents in the name of others",
          [&] {
              for (const char* const name : {"anna on 10.77.0.4", "Queue DropFolder"})
@@ -509,7 +541,10 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
         const auto isPrinted = [&] { return shop.ids(QUEUE_DONE).size() > printed; };
         EXPECT_TRUE(waitUntil(isPrinted, 6 * soon)) << "the hot folder is closed by " << c.what;
         ++printed;
-        colleague.on([&] { TALK(raw_port, c.server).send(c.page); });
+        colleague.on([&] {
+            for (int i = 0; i < c.failed; ++i) TALK(raw_port, c.server).send("nonsense");
+            TALK(raw_port, c.server).send(c.page);
+        });
         EXPECT_TRUE(waitUntil(isPrinted, soon)) << c.what;
         ++printed;
         EXPECT_EQ(shop.ids(QUEUE_DONE).size(), printed) << "finished jobs stay: " << c.what;

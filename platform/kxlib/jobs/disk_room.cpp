@@ -15,9 +15,11 @@
 #include <chrono>
 #include <cstring>
 #include <fcntl.h>
+#include <limits>
 #include <map>
 #include <mutex>
 #include <optional>
+#include <sys/stat.h>
 #include <tuple>
 #include <unistd.h>
 
@@ -124,6 +126,37 @@ OTHERS othersBeside(const KXJOB& page)
 // Little more than a page had would waste a try for each small one that leaves.
 std::uint64_t notablyMoreThan(std::int64_t had) { return static_cast<std::uint64_t>(had + had / 8); }
 
+// False: somebody works on the page by now.
+bool letGiveWay(const KXJOB& page, const std::string& to_whom)
+{
+    const std::int64_t free = GetFreeDiskSpace(KXGetVariables()->print_dir);
+    if (KXJobGiveWay(page.id) != 0) return false;
+    KXLOG(LOG_LEVEL_JOB, "Job %s gives way to %s on the full disk and is imaged again", page.name.c_str(),
+          to_whom.c_str());
+    const std::lock_guard lock(steps.mutex);
+    steps.lacking[page.id] = {KXLACKOFROOM::MORE, free + static_cast<std::int64_t>(page.size)};
+    return true;
+}
+
+// Pages may wait for a printer that is off. So that documents for the others still come in, all but the next ones of
+// each printer give way to them, if that is enough.
+bool makesRoomForDocument(const std::string& directory, std::uint64_t bytes)
+{
+    struct stat documents, pages;
+    if (::stat(directory.c_str(), &documents) != 0 || ::stat(KXGetVariables()->print_dir.c_str(), &pages) != 0 ||
+        documents.st_dev != pages.st_dev)
+        return false;
+    KXJOB arriving;
+    arriving.id = arriving.document = std::numeric_limits<unsigned>::max();
+    std::vector<std::shared_ptr<const KXJOB>> behind = othersBeside(arriving).behind;
+    const auto free = [&] { return static_cast<std::uint64_t>(GetFreeDiskSpace(directory)); };
+    std::uint64_t most = free();
+    for (const auto& page : behind) most += page->size;
+    if (most < bytes) return false;
+    for (; free() < bytes && !behind.empty(); behind.pop_back()) letGiveWay(*behind.back(), "a document that arrives");
+    return free() >= bytes;
+}
+
 // More than was too little for the page, or 0, and at least the reserve.
 bool makesRoomFor(const KXJOB& page, std::int64_t too_little)
 {
@@ -135,16 +168,9 @@ bool makesRoomFor(const KXJOB& page, std::int64_t too_little)
             warnThatJobsWait(directory);
             return false;
         }
-        const std::int64_t free = GetFreeDiskSpace(directory);
         const OTHERS others = othersBeside(page);
         if (others.behind.empty()) return !others.leave && !isLow() && takesReserve(directory);  // the last try
-        const KXJOB& last = *others.behind.back();
-        const std::int64_t its_bytes = static_cast<std::int64_t>(last.size);
-        if (KXJobGiveWay(last.id) != 0) return false;
-        KXLOG(LOG_LEVEL_JOB, "Job %s gives way to job %s on the full disk and is imaged again", last.name.c_str(),
-              page.name.c_str());
-        const std::lock_guard lock(steps.mutex);
-        steps.lacking[last.id] = {KXLACKOFROOM::MORE, free + its_bytes};
+        if (!letGiveWay(*others.behind.back(), "job " + page.name)) return false;
     }
 }
 
@@ -212,7 +238,9 @@ bool KXHasRoomToReceive(const std::string& directory, std::uint64_t bytes, std::
     // A disk full of documents that can't be imaged would never empty. What nodes have made can be printed.
     const bool documents = directory == KXGetVariables()->spool_dir;
     const auto stays_free = static_cast<std::uint64_t>(documents ? 2 * KXDiskReserve(directory) : 0);
-    if (hasRoom(directory, bytes + stays_free, std::max(bytes, still_to_come) + stays_free)) return true;
+    const std::uint64_t in_all = std::max(bytes, still_to_come) + stays_free;
+    if (hasRoom(directory, bytes + stays_free, in_all) || (documents && makesRoomForDocument(directory, in_all)))
+        return true;
     warnThatJobsWait(directory);
     return false;
 }

@@ -67,6 +67,37 @@ TEST_F(Jobs, pagesGiveWayOnALowDisk)
     EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(last)) << "all others are before it";
 }
 
+// A printer is off, and its pages fill the disk.
+TEST_F(Jobs, pagesGiveWayToDocumentsThatArrive)
+{
+    KXShutdownJobQueue();
+    const SMALLDISK disk(root / "disk", "40m");  // documents leave 10 MB free
+    if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
+    for (const char* const directory : {"spool", "raster"}) {
+        fs::create_directory(disk.path / directory);
+        fs::remove_all(directory);
+        fs::create_directory_symlink(disk.path / directory, directory);
+    }
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    constexpr std::size_t megabyte = 1 << 20;
+    for (unsigned id = 1; id <= 10; ++id) {
+        KXJOB job = withFile(jobIn(QUEUE_PRINT, id), file("spool/" + std::to_string(id)), 7);
+        job.printer_id = 1;
+        job.document = id;
+        job.document_page = 1;
+        job.size = megabyte;
+        job.output_pages = {{.type = PAGE_PRINT,
+                             .files = {{.path = file("raster/" + std::to_string(id), std::string(megabyte, 'x'))}}}};
+        KXJobAddToQueue(job);
+    }
+    std::ofstream(disk.otherData()) << std::string(fs::space(disk.path).available - 5 * megabyte, 'x');
+    EXPECT_FALSE(KXHasRoomToReceive("spool", 10 * megabyte));
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT).size(), 10u) << "none goes for what all of them couldn't make room for";
+    EXPECT_TRUE(KXHasRoomToReceive("spool", megabyte));
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT).size(), 4u);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(1)->queue, QUEUE_PRINT) << "the printer's next one stays";
+}
+
 TEST_F(Jobs, waitWhileADiskRefusesAllWrites)
 {
     const KXJOB page = jobIn(QUEUE_IMAGE, 1);

@@ -110,6 +110,21 @@ bool makeRoomIn(const std::string& directory, std::uint64_t bytes, std::uint64_t
     return removeFinishedJobs(directory, bytes, in_all);  // that may have taken some of it
 }
 
+std::uint64_t freeBesideFinishedJobs(const std::string& directory, std::uint64_t enough)
+{
+    struct stat disk;
+    if (::stat(directory.c_str(), &disk) != 0) return 0;
+    const std::lock_guard lock(mutex);
+    FOUNDJOBS& found = found_jobs[disk.st_dev];
+    while (!found.jobs.empty() && !KXJobFindByJobIDReadonly(found.jobs.front().id)) {  // somebody has deleted it
+        found.bytes -= found.jobs.front().bytes;
+        found.jobs.pop_front();
+    }
+    const auto free = static_cast<std::uint64_t>(GetFreeDiskSpace(directory));
+    if (free < enough) findMore(found, disk.st_dev, enough - free);
+    return free + found.bytes;
+}
+
 void KXJobMakeRoom(std::uint64_t bytes)
 {
     const SERVERVARIABLES& variables = *KXGetVariables();

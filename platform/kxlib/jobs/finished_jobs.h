@@ -22,4 +22,6 @@ void catchUpAfterFullDisk();          // writes the changes that found no room, 
 // Whether the directory's disk has so much room. Finished jobs go for it, the oldest first, but none when all of them
 // wouldn't leave `in_all`, which is what is needed sooner or later.
 bool makeRoomIn(const std::string& directory, std::uint64_t bytes, std::uint64_t in_all = 0);
+// What would be free there without finished jobs. They are looked for until it is enough.
+std::uint64_t freeBesideFinishedJobs(const std::string& directory, std::uint64_t enough);
 void forgetSearchForRoom();  // other jobs were loaded

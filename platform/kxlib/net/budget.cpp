@@ -2,6 +2,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/disk_room.h"
+#include "kxlib/jobs/finished_jobs.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/machine.h"
@@ -75,26 +76,23 @@ void countWrongPassword(const std::string& address, const std::string& account)
 
 namespace {
 
-// Failed documents: a sender's own, and those of all.
-struct FAILED {
-    std::int64_t own = 0, all = 0;
-    std::int64_t last = 0;  // time of his own last failure
+struct FAILED {  // a sender's documents
+    std::size_t count = 0;
+    std::int64_t last = 0;  // time of the last failure
 
-    void add(bool is_own, const KXJOB& job)
+    void add(const KXJOB& job)
     {
-        ++all;
-        if (!is_own) return;
-        ++own;
+        ++count;
         last = std::max(last, job.submit_time + job.process_time);
     }
 
     // `waits`: one of his documents is still to be looked at.
     bool mayNextMoveOn(bool waits) const
     {
-        constexpr std::int64_t most = 400, always_free = 50, failed_a_second = 40;
-        if (own < always_free) return true;
-        if (waits) return false;
-        return own < most - all || std::time(nullptr) >= last + all / failed_a_second;
+        constexpr std::size_t always_free = 50, most_at_once = 200;
+        constexpr std::int64_t pause = 5;  // seconds
+        if (count < always_free) return true;
+        return !waits && (count < most_at_once || std::time(nullptr) >= last + pause);
     }
 };
 
@@ -118,7 +116,8 @@ bool mayNextMoveOn(const std::string& sender, const std::string& network)
                                                  : KXSenderOf(job.sender) == sender;
     };
     FAILED failed;
-    for (const auto& job : jobs) failed.add(isOwn(*job), *job);
+    for (const auto& job : jobs)
+        if (isOwn(*job)) failed.add(*job);
     const auto waits = [&](const auto& job) {
         const bool is_arriving = job->queue == QUEUE_SPOOL && job->status == JOBSTATUS_ACTIVE;
         return !is_arriving && job->status <= JOBSTATUS_WAITING && !job->sender.empty() && isOwn(*job);
@@ -155,8 +154,6 @@ private:
     bool is_allowed_ = false;
 };
 
-constexpr std::chrono::milliseconds patience = std::chrono::seconds(10), between_looks{100};
-
 // What the documents in the queues have brought.
 class QUEUED {
 public:
@@ -167,14 +164,12 @@ public:
         if (begin < next_look_) return;
         of_sender_.clear();
         of_network_.clear();
-        on_their_way_.clear();
         all_ = 0;
         std::unordered_set<unsigned> documents;  // whose pages are jobs of their own
         for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX,
                                     QUEUE_PRINT, QUEUE_ASSET})
             for (const auto& job : KXJobGetGenericQueue(queue)) {
                 if (job->sent_size == 0 || job->status == JOBSTATUS_AVAILABLE) continue;
-                if (job->status <= JOBSTATUS_WAITING) on_their_way_.insert(KXSenderOf(job->sender));
                 if (documents.insert(job->document).second)
                     add(KXSenderOf(job->sender), KXNetworkOf(job->sender), job->sent_size);
             }
@@ -195,13 +190,10 @@ public:
         };
         return {bytesOf(of_sender_, sender), bytesOf(of_network_, network), all_};
     }
-    // Some of his documents still leave by themselves.
-    bool willHaveLessOf(const std::string& sender) const { return on_their_way_.contains(sender); }
 
 private:
     std::map<std::string, std::uint64_t> of_sender_, of_network_;
     std::uint64_t all_ = 0;
-    std::set<std::string> on_their_way_;
     CLOCK::time_point next_look_;
 };
 
@@ -229,36 +221,23 @@ struct SENDERS {
         return share;
     }
 
-    static std::uint64_t mostFor(KXARRIVAL::KIND kind)
+    // With the lock held, whether an arrival may have that size, of which so much isn't on the disk yet.
+    bool mayHaveSize(const KXARRIVAL& arrival, std::uint64_t size, std::uint64_t to_come)
     {
         const SERVERVARIABLES& server = *KXGetVariables();
-        const bool is_document = kind == KXARRIVAL::DOCUMENT;
-        const std::int64_t disk = GetTotalDiskSpace(is_document ? server.spool_dir : server.print_dir);
-        return static_cast<std::uint64_t>(disk) / (is_document ? 2 : 8);
-    }
+        const bool is_document = arrival.kind_ == KXARRIVAL::DOCUMENT;
+        const std::string& directory = is_document ? server.spool_dir : server.print_dir;
+        const std::uint64_t eighth = static_cast<std::uint64_t>(GetTotalDiskSpace(directory)) / 8;
+        if (!is_document) return shareBeside(arrival).mayGrowBy(size, eighth);
 
-    // Why an arrival can't grow to that size now; empty: so many of its bytes are counted.
-    const char* count(KXARRIVAL& arrival, std::uint64_t size, std::uint64_t counted)
-    {
-        const std::uint64_t most = mostFor(arrival.kind_);
-        const std::lock_guard lock(mutex);
-        if (!shareBeside(arrival).mayGrowBy(size + size / 3, most))
-            return arrival.kind_ == KXARRIVAL::DOCUMENT
-                       ? "Together with what is still to be printed or has failed from there it would take too "
-                         "much. Print or delete some of it first"
-                       : "Its sender has too many files here that belong to no job";
-        if (!arrival.is_counted_) arriving.push_back(&arrival);
-        arrival.is_counted_ = true;
-        arrival.bytes_ = counted;
-        return "";
-    }
-
-    // Others of its sender are on their way to a printer, and without them it could grow well beyond that size.
-    bool willHaveRoomFor(const KXARRIVAL& arrival, std::uint64_t size)
-    {
-        if (!KXSHARE().mayGrowBy(size * 5 / 3, mostFor(arrival.kind_))) return false;
-        const std::lock_guard lock(mutex);
-        return queued.willHaveLessOf(arrival.sender_);
+        const std::uint64_t half = 4 * eighth + to_come;
+        if (freeBesideFinishedJobs(directory, half) >= half) return true;
+        // Large documents share a further eighth. Small ones may use it up, so that a sender's letters still come in
+        // behind his posters, and the next eighth is for those who have next to nothing there.
+        const std::uint64_t small = std::min<std::uint64_t>(eighth / 12, 64 << 20);
+        const KXSHARE share = shareBeside(arrival);
+        if (share.own + size <= small) return share.mayGrowBy(size, 6 * eighth, 3);
+        return size <= small ? share.all + size <= 5 * eighth : share.mayGrowBy(size, 5 * eighth);
     }
 };
 static SENDERS& senders = *new SENDERS;  // never destroyed, as connections may end until the process is gone
@@ -276,62 +255,67 @@ KXARRIVAL::~KXARRIVAL()
     if (moved_on_) senders.queued.add(sender_, network_, bytes_);
 }
 
-// `tries` gives the reason why it must wait, or an empty text, and `mayTakeLong` whether that will end by itself. False
-// after logging: it is refused.
-template <class Try, class Long> bool KXARRIVAL::waitFor(Try tries, Long mayTakeLong) const
+bool KXARRIVAL::refuse(const char* why)
 {
-    const char* const what = kind_ == DOCUMENT ? "document" : "file";
-    const auto end = CLOCK::now() + deviceTime(patience);
-    std::optional<WAITING> wait;
-    bool told = false;
-    for (std::string why_not; !(why_not = tries()).empty();) {
-        if (!wait) wait.emplace(sender_, network_);
-        const bool takes_long = CLOCK::now() >= end, goes_on = wait->isAllowed() && (!takes_long || mayTakeLong());
-        if (goes_on && takes_long && !std::exchange(told, true))
-            KXLOG(LOG_LEVEL_WARNING, "A %s from %s waits. %s", what, address_.c_str(), why_not.c_str());
-        if (goes_on && !KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag())) continue;
-        KXLOG(LOG_LEVEL_ERROR, "A %s from %s is refused. %s", what, address_.c_str(), why_not.c_str());
-        return false;
-    }
+    KXLOG(LOG_LEVEL_ERROR, "A %s from %s is refused. %s", kind_ == DOCUMENT ? "document" : "file", address_.c_str(),
+          why);
+    refused_ = true;
+    return false;
+}
+
+bool KXARRIVAL::count(std::uint64_t had, std::uint64_t to_come)
+{
+    if (address_.empty() || (is_counted_ && taken_ <= bytes_)) return true;
+    const std::lock_guard lock(senders.mutex);
+    if (!senders.mayHaveSize(*this, had + to_come, to_come)) return false;
+    if (!std::exchange(is_counted_, true)) senders.arriving.push_back(this);
+    bytes_ = taken_ + had / 8;
     return true;
 }
 
 bool KXARRIVAL::take(std::uint64_t bytes, std::uint64_t still_to_come)
 {
     const std::uint64_t had = std::exchange(taken_, taken_ + bytes);
-    const std::uint64_t size = had + std::max(bytes, still_to_come);
-    if (!address_.empty() && (!is_counted_ || taken_ > bytes_) &&
-        !waitFor([&] { return senders.count(*this, size, taken_ + had / 8); },
-                 [&] { return waits_for_others_ && senders.willHaveRoomFor(*this, size); }))
-        return false;
+    if (!count(had, std::max(bytes, still_to_come)))
+        return refuse(kind_ == DOCUMENT
+                          ? "Together with what is still to be printed or has failed from there it would take too "
+                            "much of the disk. Print or delete some of it first"
+                          : "Its sender has too many files here that belong to no job");
     const SERVERVARIABLES& server = *KXGetVariables();
     const std::string& directory = kind_ == DOCUMENT ? server.spool_dir : server.print_dir;
     if (KXRoomToReceive(directory, bytes, still_to_come)) return true;
     if (const std::string why = KXWhyNotWritable(directory); !why.empty()) KXLOG(LOG_LEVEL_ERROR, "%s", why.c_str());
     else KXLOG(LOG_LEVEL_ERROR, "No room on the disk for what comes from %s", address_.c_str());
+    refused_ = true;
     return false;
 }
 
 bool KXARRIVAL::moveOn(unsigned job_id)
 {
     if (address_.empty()) return KXMoveDocumentOn(job_id);
+    constexpr std::chrono::milliseconds patience = std::chrono::seconds(10), between_looks{100};
     static std::array<std::mutex, 64> turns;  // senders may share one
-    const auto tryToMove = [&] {
-        const std::lock_guard turn(turns[StringHash(sender_) % turns.size()]);
-        if (!mayNextMoveOn(sender_, network_)) return "Too many from there have failed. The next ones come in slowly";
-        KXJobUpdate(job_id, [&](KXJOB& job) { job.sent_size = taken_; });
-        moved_on_ = KXMoveDocumentOn(job_id);
-        return "";
-    };
-    if (!waitFor(tryToMove, [] { return false; })) KXJobRemove(job_id);
-    return moved_on_;
+    const auto end = CLOCK::now() + deviceTime(patience);
+    for (std::optional<WAITING> wait;;) {
+        std::unique_lock turn(turns[StringHash(sender_) % turns.size()]);
+        if (mayNextMoveOn(sender_, network_)) {
+            KXJobUpdate(job_id, [&](KXJOB& job) { job.sent_size = taken_; });
+            return moved_on_ = KXMoveDocumentOn(job_id);
+        }
+        turn.unlock();
+        if (!wait) wait.emplace(sender_, network_);
+        if (wait->isAllowed() && CLOCK::now() < end && !KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag()))
+            continue;
+        KXJobRemove(job_id);
+        return refuse("Too many from there have failed. The next ones come in slowly");
+    }
 }
 
 bool KXMayTakeFromFolder(const std::string& source)
 {
     FAILED failed;
     for (const auto& job : KXJobGetFailedJobs())
-        if (job->sender.empty() && job->source == source && failedAsDocument(*job)) failed.add(true, *job);
+        if (job->sender.empty() && job->source == source && failedAsDocument(*job)) failed.add(*job);
     return failed.mayNextMoveOn(false);
 }
 

@@ -46,13 +46,13 @@ void countWrongPassword(const std::string& address, const std::string& account);
 
 // ---- Documents that come in without a login.
 //
-// 1. The bytes that came count from their arrival until the document is printed or deleted, whatever has become of it
-//    since. All of them take half of the spool's disk at most, and each sender his share of that (KXSHARE). A document
-//    leaves its sender room for a third of its size, since many people may print through his address: one bad file
-//    shuts none of them out.
+// 1. A sender's share of the spool's disk is asked for only while less than half of it is free, and never for a small
+//    document of somebody who has next to nothing there. Who is refused hears it within seconds. Finished jobs count as
+//    free room, since they go for others. The bytes that came count from their arrival until the document is printed or
+//    deleted, whatever has become of it since.
 // 2. Failed documents slow their sender down, but never shut him out. From the 50th on, his next one moves on when the
-//    ones before have been looked at. Once he has as many as are still free of 400, it also waits a second for each 40
-//    that there are. A network of which many computers have failed documents counts as one sender: they may be one.
+//    ones before have been looked at, and from the 200th on some seconds after the last one has failed. A network of
+//    which many computers have failed documents counts as one sender: they may be one.
 // 3. Nothing that was accepted goes for a budget.
 
 // One document or file while it arrives. It counts until this goes, and by then the queue knows it.
@@ -60,31 +60,28 @@ class KXARRIVAL {
 public:
     enum KIND {
         DOCUMENT,
-        FILE_FOR_NO_JOB  // in the print directory, where rule 1 holds for an eighth of the disk
+        FILE_FOR_NO_JOB  // in the print directory; all of them take an eighth of the disk at most
     };
     // An empty address: somebody has logged in, and there only has to be room on the disk.
     explicit KXARRIVAL(const std::string& address, KIND kind = DOCUMENT);
     KXARRIVAL(const KXARRIVAL&) = delete;
     ~KXARRIVAL();
 
-    // For a sender who can't be told to come again, but knows printers that take no data for hours: he isn't refused
-    // while others of his documents are on their way to a printer. Whoever gets an answer would give up meanwhile and
-    // send his document again, and both would be printed.
-    void waitForOthers() { waits_for_others_ = true; }
-
     // Before each piece is written, and before the first one with no bytes and the size of all, where that is known.
     // False after logging: it is refused.
     bool take(std::uint64_t bytes, std::uint64_t still_to_come = 0);
     // The document is whole, and its job moves on. False after logging: it is refused, and the job is gone.
     bool moveOn(unsigned job_id);
+    bool isRefused() const { return refused_; }
 
 private:
-    template <class Try, class Long> bool waitFor(Try tries, Long mayTakeLong) const;
+    bool count(std::uint64_t had, std::uint64_t to_come);
+    bool refuse(const char* why);
     friend struct SENDERS;
     const std::string address_, sender_, network_;
     const KIND kind_;
     std::uint64_t taken_ = 0, bytes_ = 0;  // what has come, and what is counted: up to an eighth more
-    bool is_counted_ = false, moved_on_ = false, waits_for_others_ = false;
+    bool is_counted_ = false, moved_on_ = false, refused_ = false;
 };
 
 // Whether a hot folder may take its next file. Only its own failed documents count, by rule 2, and the file stays where

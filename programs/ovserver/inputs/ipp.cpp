@@ -72,26 +72,29 @@ std::optional<std::uint64_t> spoolDocument(IPPCONNECTION& connection, KXARRIVAL&
     return std::nullopt;
 }
 
-// The job's id, also when there is no document and so no job. -1 after logging.
-int submit_ipp_data_as_job(IPPCONNECTION& connection, const IPPREQUEST& request, const KXINPUT& input)
+// The status to answer with. The request gets the job's id, also when there is no document and so no job.
+unsigned submit_ipp_data_as_job(IPPCONNECTION& connection, IPPREQUEST& request, const KXINPUT& input)
 {
     const std::int64_t start = std::time(nullptr);
     std::string path;
     KXFILE file = OpenSpoolFile(".ipp", path);
     if (!file) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot open scratch file");
-        return -1;
+        return IPP_TEMPORARY_ERROR;
     }
-    const auto withoutJob = [&](int result) {
+    const auto withoutJob = [&](unsigned status) {
         ::unlink(path.c_str());
-        return result;
+        return status;
     };
     const std::string host = KXPeerHostName(connection.peer());
     const std::string source = request.user_name.empty() ? host : request.user_name + " on " + host;
     KXARRIVAL arrival(connection.peer().address);
     const std::optional<std::uint64_t> size = spoolDocument(connection, arrival, std::move(file));
-    if (!size) return withoutJob(-1);
-    if (*size == 0) return withoutJob(static_cast<int>(AllocateJobNo()));
+    if (!size) return withoutJob(arrival.isRefused() ? IPP_DOCUMENT_TOO_LARGE : IPP_TEMPORARY_ERROR);
+    if (*size == 0) {
+        request.job_id = static_cast<int>(AllocateJobNo());
+        return withoutJob(IPP_OK);
+    }
 
     const std::string name =
         request.job_name.empty() ? nameOfDocument(path, source) : StripTrailingFileExtensions(request.job_name);
@@ -100,12 +103,14 @@ int submit_ipp_data_as_job(IPPCONNECTION& connection, const IPPREQUEST& request,
     const KXLOGJOB logging(id);
     job.receive_time = std::time(nullptr) - start;
     if (request.copies > 0) job.copies = static_cast<unsigned>(request.copies);
-    if (fixJobTicket(job) != 0) return withoutJob(-1);
+    if (fixJobTicket(job) != 0) return withoutJob(IPP_TEMPORARY_ERROR);
     if (KXJobAddToQueue(std::move(job)) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to add job to queue");
-        return withoutJob(-1);
+        return withoutJob(IPP_TEMPORARY_ERROR);
     }
-    return arrival.moveOn(id) ? static_cast<int>(id) : -1;
+    request.job_id = static_cast<int>(id);
+    if (arrival.moveOn(id)) return IPP_OK;
+    return arrival.isRefused() ? IPP_DOCUMENT_TOO_LARGE : IPP_TEMPORARY_ERROR;
 }
 
 IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const KXINPUT* input)
@@ -116,8 +121,8 @@ IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const 
     switch (request.operation) {
     case IPP_PRINT_JOB:
         if (!input) return {request, IPP_INTERNAL_ERROR};
-        request.job_id = submit_ipp_data_as_job(connection, request, *input);
-        if (request.job_id < 0) return {request, IPP_TEMPORARY_ERROR};
+        if (const unsigned status = submit_ipp_data_as_job(connection, request, *input); status != IPP_OK)
+            return {request, status};
         [[fallthrough]];
     case IPP_GET_JOB_ATTRIBUTES: appendIPPJobGroup(reply, request); return reply;
     case IPP_GET_PRINTER_ATTRIBUTES: appendIPPPrinterGroup(reply, request, input); return reply;

@@ -37,10 +37,11 @@ enum IPPOPERATION : unsigned {
 enum : unsigned {
     IPP_OK = 0,
     IPP_BAD_REQUEST = 0x0400,
+    IPP_DOCUMENT_TOO_LARGE = 0x0408,  // a print server goes on with its other documents, and tries this one again later
     IPP_VALUE_NOT_SUPPORTED = 0x040B,
     IPP_INTERNAL_ERROR = 0x0500,
     IPP_NOT_SUPPORTED = 0x0501,
-    IPP_TEMPORARY_ERROR = 0x0505  // the client may try again later
+    IPP_TEMPORARY_ERROR = 0x0505  // a print server sends this document again before any other
 };
 
 struct IPPREQUEST {

@@ -96,7 +96,6 @@ bool takeDocument(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLA
     }
     std::uint64_t size = 0;
     KXARRIVAL arrival(connection.peer().address);
-    arrival.waitForOthers();
     const int result = receive(connection, arrival, file, job, size, abort);
     // the next start tells that its data is incomplete
     if (result == KX_ABORTED && server_shutting_down) return true;
