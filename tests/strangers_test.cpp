@@ -377,9 +377,11 @@ TEST(Strangers, printOnOnePrinterWhileAnotherIsOff)
     for (int i = 0; i < 4; ++i) EXPECT_TRUE(isTaken(off, poster)) << "much is free";
     std::ptrdiff_t printed = 0;
     const auto arePrinted = [&] {
-        return waitUntil([&] {
-            return std::ranges::distance(std::filesystem::directory_iterator(shop.root / "prints"), {}) == printed;
-        });
+        const auto files = [&] {
+            std::error_code none_yet;
+            return std::distance(std::filesystem::directory_iterator(shop.root / "prints", none_yet), {});
+        };
+        return waitUntil([&] { return files() == printed; });
     };
     for (int i = 0; i < 3; ++i) {
         EXPECT_TRUE(isTaken(on, poster));
