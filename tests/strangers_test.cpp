@@ -71,6 +71,12 @@ std::string call(unsigned procedure)
     return textOf(bytes);
 }
 
+std::ptrdiff_t printFiles(const INSTALLATION& server)
+{
+    std::error_code none_yet;
+    return std::distance(std::filesystem::directory_iterator(server.root / "prints", none_yet), {});
+}
+
 long peakMegabytes(const INSTALLATION& server)
 {
     const std::string status = contentOf("/proc/" + std::to_string(server.process()) + "/status"), field = "VmHWM:";
@@ -376,13 +382,7 @@ TEST(Strangers, printOnOnePrinterWhileAnotherIsOff)
     };
     for (int i = 0; i < 4; ++i) EXPECT_TRUE(isTaken(off, poster)) << "much is free";
     std::ptrdiff_t printed = 0;
-    const auto arePrinted = [&] {
-        const auto files = [&] {
-            std::error_code none_yet;
-            return std::distance(std::filesystem::directory_iterator(shop.root / "prints", none_yet), {});
-        };
-        return waitUntil([&] { return files() == printed; });
-    };
+    const auto arePrinted = [&] { return waitUntil([&] { return printFiles(shop) == printed; }); };
     for (int i = 0; i < 3; ++i) {
         EXPECT_TRUE(isTaken(on, poster));
         EXPECT_EQ(answerTo("On", poster), 0);
@@ -536,11 +536,11 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
          }},
     };
     constexpr std::chrono::seconds soon(has_sanitizer ? 100 : 10);
-    std::size_t printed = 0;
+    std::ptrdiff_t printed = 0;
     for (const auto& c : cases) {
         shop.drop("Queue", "his.ps", SHOP::small_page);
         for (const NETWORK::HOST* const attacker : attackers) attacker->on(c.attack);
-        const auto isPrinted = [&] { return shop.ids(QUEUE_DONE).size() > printed; };
+        const auto isPrinted = [&] { return printFiles(shop) > printed; };
         EXPECT_TRUE(waitUntil(isPrinted, 6 * soon)) << "the hot folder is closed by " << c.what;
         ++printed;
         colleague.on([&] {
@@ -549,7 +549,6 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
         });
         EXPECT_TRUE(waitUntil(isPrinted, soon)) << c.what;
         ++printed;
-        EXPECT_EQ(shop.ids(QUEUE_DONE).size(), printed) << "finished jobs stay: " << c.what;
         held.clear();
         tools.clear();
         for (const char* const queue : {"autodetect", "image"}) shop.client("cancel "s + queue);

@@ -144,7 +144,7 @@ bool makesRoomForDocument(const std::string& directory, std::uint64_t bytes)
 {
     struct stat documents, pages;
     if (::stat(directory.c_str(), &documents) != 0 || ::stat(KXGetVariables()->print_dir.c_str(), &pages) != 0 ||
-        documents.st_dev != pages.st_dev)
+        documents.st_dev != pages.st_dev || !KXWhyNotWritable(directory).empty())
         return false;
     KXJOB arriving;
     arriving.id = arriving.document = std::numeric_limits<unsigned>::max();
