@@ -119,7 +119,7 @@ std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
         {KXLP_SUBMIT_JOB, {wish}, TYPE_INTVALUE},
         {KXLP_LIST_TEST_PRINTS, {nothing}, TYPE_PATHENTRY},
         {KXLP_SUBMIT_TEST_PRINT, {wish}, 0, KXLP_ERR_FAILED},
-        {KXLP_SET_JOB_STATUS, {jobs, one<TYPE_INTVALUE>({JOBSTATUS_WAITING})}},
+        {KXLP_SET_JOB_STATUS, {jobs, one<TYPE_INTVALUE>({JOBSTATUS_WAITING})}, TYPE_LOGMESSAGE},  // it has ended
         {KXLP_SET_JOB_CALCHECK_RESULTS, {jobs, one<TYPE_RIPJOBPAGE>({.type = PAGE_CALCHECK})}, 0, KXLP_ERR_FAILED},
         {KXLP_MOVE_JOBS, {about(setup), jobs}, TYPE_JOBIDLIST},
         {KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>({{job + 1}})}, TYPE_JOBIDLIST},

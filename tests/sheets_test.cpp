@@ -1,5 +1,6 @@
 // Nesting, duplexing and Draxel templates in the installed server, from PostScript to the printer's file.
 
+#include "kxlib/files/unique_fd.h"
 #include "tests/support/cluster.h"
 #include "tests/support/small_disk.h"
 
@@ -8,7 +9,10 @@
 #include <fstream>
 #include <future>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <poll.h>
 #include <set>
+#include <sys/socket.h>
 
 namespace fs = std::filesystem;
 
@@ -23,6 +27,10 @@ const std::string printers = R"([
   {"class": "PRINTER", "name": "Raw", "item": {"flags": 4, "destination_key": "Folder", "driver_file_name": "contone.so"}},
   {"class": "PRINTER", "name": "Spare", "item": {"flags": 4, "destination_key": "Folder", "driver_file_name": "contone.so"}},
   {"class": "PRINTER", "name": "Sides", "item": {"flags": 4, "destination_key": "Folder", "driver_file_name": "pages.so"}},
+  {"class": "DESTINATION", "name": "Slow", "item": {"plugin_file_name": "rawsocket.so"}},
+  {"class": "PRINTER", "name": "Slow", "item": {"flags": 4, "destination_key": "Slow", "driver_file_name": "contone.so"}},
+  {"class": "MEDIASETUP", "name": "Proof", "item": {"driver_file_name": "contone.so", "x_resolution": 100, "colourspace": 2, "sheet_width": 1, "sheet_height": 1}},
+  {"class": "PAGESETUP", "name": "Proofs", "item": {"printer_key": "Slow", "media_key": "Proof", "x_resolution": 100, "colourspace": 2, "options3": 512}},
   {"class": "MEDIASETUP", "name": "Roll", "item": {"driver_file_name": "contone.so", "x_resolution": 4, "colourspace": 2}},
   {"class": "MEDIASETUP", "name": "Sheet", "item": {"driver_file_name": "contone.so", "x_resolution": 4, "colourspace": 2, "sheet_width": 2, "sheet_height": 1.25}},
   {"class": "MEDIASETUP", "name": "Card", "item": {"driver_file_name": "pages.so", "x_resolution": 4, "colourspace": 2}},
@@ -112,19 +120,21 @@ protected:
     }
 
     // A letter for each pixel's ink, a slash after each line.
+    static std::string pictureOf(const std::string& planes, std::size_t width)
+    {
+        std::string picture;
+        for (std::size_t line = 0; line + 4 * width <= planes.size(); line += 4 * width) {
+            std::string pixels(width, '.');
+            for (std::size_t i = 0; i < 4 * width; ++i)
+                if (static_cast<unsigned char>(planes[line + i]) > 127) pixels[i % width] = "CMYK"[i / width];
+            picture += pixels + '/';
+        }
+        return picture;
+    }
     std::multiset<std::string> pictures(std::size_t count, std::size_t width) const
     {
         std::multiset<std::string> all;
-        for (const std::string& planes : prints(count)) {
-            std::string picture;
-            for (std::size_t line = 0; line + 4 * width <= planes.size(); line += 4 * width) {
-                std::string pixels(width, '.');
-                for (std::size_t i = 0; i < 4 * width; ++i)
-                    if (static_cast<unsigned char>(planes[line + i]) > 127) pixels[i % width] = "CMYK"[i / width];
-                picture += pixels + '/';
-            }
-            all.insert(picture);
-        }
+        for (const std::string& planes : prints(count)) all.insert(pictureOf(planes, width));
         return all;
     }
     using TEXTS = std::multiset<std::string>;
@@ -133,6 +143,19 @@ protected:
     {
         return waitUntil([&] { return server.client("jobs " + queue).find(word) != std::string::npos; });
     }
+
+    // Only held jobs are left in these queues. What waits for further pages is printed as it is.
+    bool allHaveLeft(const std::vector<KXQUEUE>& queues) const
+    {
+        for (const char* const printer : {"Raw", "Spare", "Slow"}) server.client(std::string("flush ") + printer);
+        return std::ranges::all_of(queues, [&](KXQUEUE queue) {
+            return std::ranges::all_of(jobsIn(server, queue),
+                                       [](const KXJOB& job) { return job.status == JOBSTATUS_HELD; });
+        });
+    }
+    const std::vector<KXQUEUE> before_printing{QUEUE_SPOOL,  QUEUE_AUTODETECT, QUEUE_IMAGE,
+                                               QUEUE_RENDER, QUEUE_NEST,       QUEUE_DUPLEX},
+        unfinished{QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT};
 
     INSTALLATION server{printers};
 };
@@ -199,6 +222,139 @@ TEST_F(SheetServer, aCancelledPageLeavesTheSheetThatItWaitsOn)
     }
 }
 
+// A document of two pages, "CM" and "YK", with three copies each. For nesting they lie on three sheets, the second of
+// which has one of both. Their printer is off, and the server is killed before it is on again.
+TEST_F(SheetServer, pagesAreHeldMovedReleasedAndCancelledOnSheetsThatWait)
+{
+    struct COPIES {
+        int first = 0, second = 0;
+        COPIES& operator+=(const COPIES& more)
+        {
+            first += more.first;
+            second += more.second;
+            return *this;
+        }
+        bool operator==(const COPIES&) const = default;
+    };
+    const struct {
+        std::string pagesetup;
+        std::vector<std::string> commands;
+        COPIES printed, after_release;
+    } cases[] = {
+        {"Nested", {"hold FIRST"}, {0, 3}, {3, 3}},
+        {"Nested", {"hold FIRST", "release FIRST"}, {3, 3}, {3, 3}},
+        {"Nested", {"hold FIRST", "move SECOND 'Spare sheets'", "move FIRST Spare"}, {3, 3}, {3, 3}},
+        {"Nested", {"hold SECOND", "move --from Raw Spare"}, {3, 0}, {3, 3}},
+        {"Nested", {"hold SECOND", "cancel FIRST"}, {0, 0}, {0, 3}},
+        {"Duplex", {"hold SECOND"}, {0, 0}, {3, 3}},
+        {"Duplex", {"hold SECOND", "release FIRST"}, {3, 3}, {3, 3}},
+        {"Duplex", {"move FIRST Spare"}, {3, 3}, {3, 3}},
+        {"Duplex", {"cancel SECOND"}, {3, 0}, {3, 0}},
+    };
+    const auto takePrinted = [&] {
+        COPIES copies;
+        std::error_code none;
+        for (const auto& entry : fs::directory_iterator(server.root / "prints", none)) {
+            const std::string print = contentOf(entry);
+            const auto times = [](const std::string& text, const std::string& part) {
+                int found = 0;
+                for (std::size_t at = 0; (at = text.find(part, at)) != text.npos; at += part.size()) ++found;
+                return found;
+            };
+            const std::string picture = pictureOf(print, print.size() == 32 ? 4 : 8);  // bytes of a page by itself
+            if (print.starts_with("front")) copies += {times(print, ":\xFF\xFF\n"), times(print, {":\0\0\n", 4})};
+            else copies += {times(picture, "CCMM") / 2, times(picture, "YYKK") / 2};
+            fs::remove(entry);
+        }
+        return copies;
+    };
+    for (const auto& c : cases) {
+        const std::string printer = c.pagesetup == "Nested" ? "Raw" : "Sides";
+        server.client("switch " + printer + " off");
+        print("book.ps", {"CM", "YK"}, "--to " + c.pagesetup + " --copies 3");
+        ASSERT_TRUE(waitUntil([&] { return allHaveLeft(before_printing); }));
+        std::string first, second;
+        for (const KXJOB& job : jobsIn(server, c.pagesetup == "Nested" ? QUEUE_NESTED : QUEUE_DUPLEXED))
+            (job.document_page == 1 ? first : second) = std::to_string(job.id);
+        EXPECT_NE(server.client("job " + first).find("its sheet is job "), std::string::npos);
+        std::string all_commands = c.pagesetup;
+        for (std::string command : c.commands) {
+            all_commands += ", " + command;
+            for (const auto& [name, id] : {std::pair(std::string("FIRST"), first), {"SECOND", second}})
+                if (const std::size_t at = command.find(name); at != command.npos) command.replace(at, name.size(), id);
+            const std::string said = server.client(command);
+            EXPECT_EQ(said.find("kxclient: "), std::string::npos) << all_commands << ": " << said;
+        }
+        SCOPED_TRACE(all_commands);
+        EXPECT_EQ(server.end(SIGKILL), 128 + SIGKILL);
+        server.start();
+        server.client("switch " + printer + " on");
+        ASSERT_TRUE(waitUntil([&] { return allHaveLeft(unfinished); })) << server.client("jobs");
+        COPIES copies = takePrinted();
+        EXPECT_EQ(copies, c.printed);
+        for (const char* const queue : {"nest", "duplex", "print"}) server.client(std::string("release ") + queue);
+        ASSERT_TRUE(waitUntil([&] { return allHaveLeft(unfinished); })) << server.client("jobs");
+        EXPECT_EQ(copies += takePrinted(), c.after_release) << server.client("jobs");
+        server.client("cancel nested");
+        server.client("cancel duplexed");
+    }
+}
+
+// Of its five copies, the printer is getting a sheet with two, and takes its time.
+TEST_F(SheetServer, aCommandReachesTheCopiesBehindASheetThatIsBeingPrinted)
+{
+    const UniqueFd printer(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int little = 4096;  // bytes
+    ::setsockopt(printer.get(), SOL_SOCKET, SO_RCVBUF, &little, sizeof little);
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    ASSERT_EQ(::bind(printer.get(), reinterpret_cast<sockaddr*>(&address), size) | ::listen(printer.get(), 5), 0);
+    ::getsockname(printer.get(), reinterpret_cast<sockaddr*>(&address), &size);
+    server.client("set destination Slow address=127.0.0.1:" + std::to_string(ntohs(address.sin_port)));
+    const auto takePages = [&] {
+        constexpr int samples = 100 * 50;  // of full ink in a page
+        std::ptrdiff_t inked = 0;
+        pollfd waiting{printer.get(), POLLIN, 0};
+        while (::poll(&waiting, 1, 0) > 0) {
+            const UniqueFd line(::accept(printer.get(), nullptr, nullptr));
+            char data[4096];
+            for (ssize_t got; (got = ::read(line.get(), data, sizeof data)) > 0;)
+                inked += std::count(data, data + got, '\xFF');
+        }
+        return inked / samples;
+    };
+
+    const struct {
+        std::string command, then;
+        int by_printer, elsewhere;
+    } cases[] = {{"hold PAGE", "release PAGE", 5, 0}, {"cancel PAGE", "", 2, 0}, {"move PAGE Plain", "", 2, 3}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.command);
+        print("page.ps", {"CM"}, "--to Proofs --copies 5");
+        ASSERT_TRUE(waitUntil([&] {
+            const std::vector<KXJOB> sheets =
+                allHaveLeft(before_printing) ? jobsIn(server, QUEUE_PRINT) : std::vector<KXJOB>();
+            return sheets.size() == 3 && sheets[0].status == JOBSTATUS_ACTIVE;
+        }));
+        const std::string page = std::to_string(jobsIn(server, QUEUE_NESTED).at(0).id);
+        const auto run = [&](std::string command) {
+            return server.client(command.replace(command.find("PAGE"), 4, page));
+        };
+        EXPECT_NE(run(c.command).find("so only the others are"), std::string::npos);
+        if (!c.then.empty()) {
+            EXPECT_EQ(run(c.then), "");
+        }
+        std::ptrdiff_t pages = 0;
+        EXPECT_TRUE(waitUntil([&] {
+            pages += takePages();
+            return allHaveLeft(unfinished);
+        })) << server.client("jobs");
+        EXPECT_EQ(pages, c.by_printer);
+        prints(static_cast<std::size_t>(c.elsewhere));
+        server.client("cancel nested");
+    }
+}
+
 // Its printer breaks down while it prints, and the server is killed when the rest has been moved.
 TEST_F(SheetServer, aMovedJobIsPrintedAsOftenAsItWasAskedFor)
 {
@@ -206,15 +362,6 @@ TEST_F(SheetServer, aMovedJobIsPrintedAsOftenAsItWasAskedFor)
     const struct {
         std::string printer, from, to;
     } moves[] = {{"Raw", "Nested", "Spare"}, {"Raw", "Plain", "Duplex"}, {"Sides", "Duplex", "Spare sheets"}};
-    const auto allHaveLeft = [&](std::vector<KXQUEUE> queues) {
-        server.client("flush Raw");
-        server.client("flush Spare");
-        return std::ranges::all_of(queues, [&](KXQUEUE queue) { return jobsIn(server, queue).empty(); });
-    };
-    const std::vector<KXQUEUE> before_printing{QUEUE_SPOOL,  QUEUE_AUTODETECT, QUEUE_IMAGE,
-                                               QUEUE_RENDER, QUEUE_NEST,       QUEUE_DUPLEX};
-    std::vector<KXQUEUE> unfinished = before_printing;
-    unfinished.push_back(QUEUE_PRINT);
     for (const auto& [printer, from, to] : moves) {
         SCOPED_TRACE(from + " to " + to);
         server.client("switch " + printer + " off");

@@ -56,6 +56,9 @@ bool ended(const KXJOB& job) { return job.queue == QUEUE_DONE || isJoined(job); 
 
 bool goesOn(const KXJOB& job) { return !ended(job) && job.status != JOBSTATUS_FAILED; }
 
+// The page waits for a sheet that is still to be printed.
+bool isOnSheet(const KXJOB& job) { return isJoined(job) && !job.waits_for.empty(); }
+
 // Also after some of its copies: only a job that is done keeps its percentage.
 bool cancelled(const KXJOB& job) { return job.queue == QUEUE_DONE && job.percent == 0; }
 
@@ -65,6 +68,7 @@ std::string reasonOf(const KXJOB& job) { return job.waits_for.empty() ? "" : " (
 const char* statusOf(const KXJOB& job)
 {
     constexpr const char* names[] = {"active", "waiting", "held", "failed", "waiting for media", "available"};
+    if (isOnSheet(job)) return "waiting";
     if (ended(job)) return cancelled(job) ? "cancelled" : "done";
     return job.status < std::size(names) ? names[job.status] : "?";
 }
@@ -95,7 +99,7 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
     printField("Name", job->name);
     printField("Queue", nameOf(job->queue));
     printField("Status", statusOf(*job) + (ended(*job) ? "" : ", " + std::to_string(job->percent) + " %"));
-    if (goesOn(*job)) printField("Waiting", job->waits_for);  // a failed one has all its messages below
+    if (goesOn(*job) || isOnSheet(*job)) printField("Waiting", job->waits_for);  // a failed one has all messages below
     printField("From", job->source);
     printField("Page set-up", nameOfKey(server, job->pagesetup_key));
     for (const DBASEFILEINFO& printer : itemsOf(server, TYPE_PRINTER))
@@ -111,7 +115,7 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
                       page->height / page->y_resolution * 25.4, page->x_resolution, page->y_resolution);
         printField("Page", text);
     }
-    if (ended(*job) && job->done_time) printField("Ended", KX_ctime(job->done_time));
+    if (ended(*job) && !isOnSheet(*job) && job->done_time) printField("Ended", KX_ctime(job->done_time));
     for (const LOGMESSAGE& message : job->log)
         printField(&message == &job->log.front() ? "Messages" : "", message.text);
     return 0;
@@ -162,16 +166,21 @@ void tellOfFurtherPages(SERVERCONNECTION& server, std::set<unsigned> documents, 
     }
 }
 
-// One line, however many jobs a command has left as they were. The exit code.
-int tellOfOthers(const std::vector<unsigned>& left, const char* not_done, const std::string& reason)
+// The server says why a command has left jobs as they were. One line for each reason, however many they are. The exit
+// code.
+int tellOfOthers(const std::vector<PACKETITEM>& reply, const char* not_done)
 {
-    if (left.empty()) return 0;
+    std::map<std::string, std::vector<unsigned>> left;  // by reason
+    for (const PACKETITEM& item : reply)
+        if (const auto* const why = item.get<TYPE_LOGMESSAGE>()) left[plain(why->text)].push_back(why->job_id);
     std::fflush(stdout);
-    if (left.size() == 1) std::fprintf(stderr, "kxclient: job %u isn't %s: it %s\n", left[0], not_done, reason.c_str());
-    else
-        std::fprintf(stderr, "kxclient: %zu jobs aren't %s, such as %u: it %s\n", left.size(), not_done, left[0],
-                     reason.c_str());
-    return 1;
+    for (const auto& [reason, jobs] : left)
+        if (jobs.size() == 1)
+            std::fprintf(stderr, "kxclient: job %u isn't %s: %s\n", jobs[0], not_done, reason.c_str());
+        else
+            std::fprintf(stderr, "kxclient: %zu jobs aren't %s, such as %u: %s\n", jobs.size(), not_done, jobs[0],
+                         reason.c_str());
+    return left.empty() ? 0 : 1;
 }
 
 int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -185,43 +194,19 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (scope == CANCEL_PAGE)
         for (const unsigned id : jobs.ids)
             if (const std::optional<KXJOB> job = getJob(server, id)) documents.insert(job->document);
-    const JOBIDLIST left = server.askFor<TYPE_JOBIDLIST>(
+    const std::vector<PACKETITEM> reply = server.ask(
         KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({scope})});
     if (!documents.empty()) letThemEnd(server, jobs);
     tellOfFurtherPages(server, std::move(documents), jobs);
-    std::vector<unsigned> on_sheets, others;
-    for (const unsigned id : left.ids) {
-        const std::optional<KXJOB> job = getJob(server, id);
-        (job && isJoined(*job) ? on_sheets : others).push_back(id);
-    }
-    return tellOfOthers(
-               on_sheets, "cancelled",
-               "is printed with others on a sheet that `bin/kxclient jobs print` lists, or belongs to somebody "
-               "else") |
-           tellOfOthers(others, "cancelled",
-                        "is on a sheet that is being printed, has just ended, or belongs to somebody else");
+    return tellOfOthers(reply, "cancelled");
 }
 
 int setStatus(SERVERCONNECTION& server, const ARGUMENTS& arguments, JOBSTATUS status)
 {
-    const JOBIDLIST jobs = jobsNamed(server, arguments);
-    std::vector<unsigned> ended_before, left;
-    for (const unsigned id : jobs.ids)  // a job that is released may end before the answer is here
-        if (const std::optional<KXJOB> job = getJob(server, id); job && ended(*job)) ended_before.push_back(id);
-    server.ask(KXLP_SET_JOB_STATUS,
-               {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({static_cast<int>(status)})});
-    const bool hold = status == JOBSTATUS_HELD;
-    for (const unsigned id : jobs.ids) {
-        const std::optional<KXJOB> job = getJob(server, id);
-        const bool is_held = job && job->status == JOBSTATUS_HELD;
-        const bool is_left = hold ? job && !is_held : is_held && !job->pagesetup_key.isSet();
-        if (is_left && std::ranges::count(ended_before, id) == 0) left.push_back(id);
-    }
-    const char* const done = hold ? "held" : "released";
-    return tellOfOthers(ended_before, done, "has ended; print its file once more") |
-           tellOfOthers(left, done,
-                        hold ? "was being worked on"
-                             : "lacks a page set-up; `bin/kxclient move NUMBER PAGESETUP` gives it one and prints it");
+    const std::vector<PACKETITEM> reply =
+        server.ask(KXLP_SET_JOB_STATUS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobsNamed(server, arguments)),
+                                         PACKETITEM::make<TYPE_INTVALUE>({static_cast<int>(status)})});
+    return tellOfOthers(reply, status == JOBSTATUS_HELD ? "held" : "released");
 }
 int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments) { return setStatus(server, arguments, JOBSTATUS_HELD); }
 int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -257,13 +242,7 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     const std::vector<PACKETITEM> reply = server.ask(
         KXLP_MOVE_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP, .id = pagesetup.id}),
                          PACKETITEM::make<TYPE_JOBIDLIST>(jobs)});
-    bool all_go = true;
-    for (const PACKETITEM& item : reply) {
-        if (const auto* const left = item.get<TYPE_JOBIDLIST>()) all_go = left->ids.empty();
-        if (const auto* const why = item.get<TYPE_LOGMESSAGE>())
-            std::fprintf(stderr, "kxclient: job %u stays: %s\n", why->job_id, plain(why->text).c_str());
-    }
-    return all_go ? 0 : 1;
+    return tellOfOthers(reply, "moved");
 }
 
 // RGB. Each sample travels as its difference from the one to its left.
@@ -632,7 +611,8 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "    --document      ends all pages of the job's document, also those that are still to come\n"
          "Each page is a job of its own. A queue's name means all its jobs: `bin/kxclient cancel done` tidies up."},
         {"hold", "NUMBER...|QUEUE", "keeps jobs where they are", 1, any_number, holdJobs,
-         "A job that is being worked on isn't held."},
+         "A job that is being worked on isn't held. A page leaves the sheet that it shares with others, but pages for both\n"
+         "sides of a sheet wait together."},
         {"move", "NUMBER...|QUEUE PAGESETUP", "prints jobs with another page set-up, and so on its printer", 2,
          any_number, moveJobs,
          "    --from PRINTER  all jobs that wait for this printer: `bin/kxclient move --from Left Right`\n"

@@ -7,6 +7,7 @@
 #include "kxlib/output/status_text.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
+#include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 
@@ -54,8 +55,22 @@ static std::string firstError(const KXJOB& job)
     return error != job.log.end() ? error->text : job.log.empty() ? "" : job.log[0].text;
 }
 
+// For a page that has left for sheets: the next that is still to be printed.
+static std::string whereItStands(const KXJOB& page)
+{
+    const JOBPLACES places = placesOf({page.id});
+    const auto& sheets = places.at(page.id);
+    if (sheets.empty()) return "";
+    const KXJOB& next = *sheets.front();
+    const std::string others = sheets.size() > 1 ? " and " + std::to_string(sheets.size() - 1) + " more" : "";
+    std::string why = whyJobStands(next);
+    if (why.empty() && next.status == JOBSTATUS_HELD) why = "it is held";
+    return "its sheet is job " + std::to_string(next.id) + others + (why.empty() ? "" : ": " + why);
+}
+
 std::string whyJobStands(const KXJOB& job)
 {
+    if (job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED) return whereItStands(job);
     const bool prints = job.queue == QUEUE_PRINT;
     const bool needs_machine = job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER;
     const bool needs_printer = prints || needs_machine || job.queue == QUEUE_AUTODETECT || job.queue == QUEUE_NEST ||

@@ -14,6 +14,6 @@ JOBNAMES namesForJob(const KXJOB& job);
 KXKEYTO<TYPE_MEDIASETUP> mediaKeyOfJob(const KXJOB& job);  // its own, else its page set-up's
 
 // Its printer is gone, off or silent, or has an error, such as no paper, even if it has begun with the job; or what its
-// last step found missing; the first error of one that has failed. Empty: it is in work, has ended, or waits for its
-// turn.
+// last step found missing; the first error of one that has failed; the sheets that are still to be printed with a page.
+// Empty: it is in work, has ended, or waits for its turn.
 std::string whyJobStands(const KXJOB& job);

@@ -190,27 +190,64 @@ REPLY submitTestPrint(REQUEST& request)
                   [&](const std::string& path) { return arrival.take(size) ? KX_CopyFile(print, path) : -1; });
 }
 
-// Pages that are to be cancelled may lie on sheets that wait for their printer, and are taken off them first. Gives
-// those that stay: the printer has the sheet, or somebody tidies up the queue of all pages that were joined.
-std::set<unsigned> takeOffSheets(const std::function<bool(const KXJOB& job)>& isMeant, KXCANCELSCOPE scope)
+// ---- Commands for jobs that are there. Copies of a page may wait with the page itself and on several sheets.
+
+using JOB = std::shared_ptr<const KXJOB>;
+using REASONS = std::map<unsigned, std::string>;  // why jobs, or some of their copies, are left as they were
+using IS_MEANT = std::function<bool(const KXJOB& place)>;
+
+constexpr const char *of_somebody_else = "it belongs to somebody else",
+                     *has_ended = "it has ended; print its file once more";
+
+bool isTwoSided(const KXJOB& sheet) { return KXFindRipJobPageOfType(sheet.output_pages, PAGE_DUPLEX) != nullptr; }
+
+// Null: no copies of the job are left.
+const char* whyCopiesAreLeft(unsigned id, const std::vector<JOB>& places, const IS_MEANT& isLeft)
 {
-    std::vector<std::shared_ptr<const KXJOB>> sheets;
-    std::set<unsigned> cancelled, staying;
-    for (const auto& sheet : KXJobGetGenericQueue(QUEUE_PRINT)) {
-        if (isMeant(*sheet)) continue;  // it ends as a whole
-        std::vector<unsigned> pages;
-        bool tidies = false;
-        for (const auto& [id, copies] : copiesOnSheet(*sheet)) {
-            const auto page = KXJobFindByJobIDReadonly(id);
-            if (!page || !isMeant(*page)) continue;
-            pages.push_back(id);
-            tidies = tidies || (scope == CANCEL_REST && page->queue != QUEUE_NEST);
-        }
-        if (!pages.empty() && !tidies) sheets.push_back(sheet);
-        (tidies ? staying : cancelled).insert(pages.begin(), pages.end());
+    const auto left = std::ranges::count_if(places, [&](const JOB& place) { return isLeft(*place); });
+    if (left == 0) return nullptr;
+    if (places.front()->id == id && isLeft(*places.front())) return "it is being worked on";
+    return left == std::ssize(places) ? "its sheet is being worked on"
+                                      : "copies of it are on a sheet that is being worked on, so only the others are";
+}
+
+void addReasons(REPLY& reply, const REASONS& left)
+{
+    for (const auto& [id, why] : left)
+        reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>({.text = why, .job_id = id}));
+}
+
+// Behind the list of the jobs that are left, a message for each says why.
+REPLY listOfLeft(const REASONS& left)
+{
+    JOBIDLIST list;
+    for (const auto& [id, why] : left) list.ids.push_back(id);
+    REPLY reply = data<TYPE_JOBIDLIST>(std::move(list));
+    addReasons(reply, left);
+    return reply;
+}
+
+// Those that the client may change.
+std::set<unsigned> permittedJobs(const REQUEST& request, const JOBIDLIST& asked, REASONS& left)
+{
+    std::set<unsigned> permitted;
+    for (const unsigned id : asked.ids) {
+        const JOB job = KXJobFindByJobIDReadonly(id);
+        if (!job || mayDoWithJob(request.login, *job, PERMISSION_WRITE)) permitted.insert(id);
+        else left[id] = of_somebody_else;
     }
-    staying.merge(takeSheetsApart(sheets, cancelled));
-    return staying;
+    return permitted;
+}
+
+// Those of the documents that stand on sheets.
+std::set<unsigned> pagesOnSheets(const std::set<unsigned>& documents)
+{
+    std::set<unsigned> pages;
+    for (const JOB& sheet : KXJobGetGenericQueue(QUEUE_PRINT))
+        for (const auto& [id, copies] : copiesOnSheet(*sheet))
+            if (const JOB page = KXJobFindByJobIDReadonly(id); page && documents.contains(page->document))
+                pages.insert(id);
+    return pages;
 }
 
 // The number after the list is a KXCANCELSCOPE.
@@ -220,47 +257,77 @@ REPLY cancelJobs(REQUEST& request)
     if (!asked) return refused(KXLP_ERR_BAD_PACKET);
     const INTVALUE* const value = request.item<TYPE_INTVALUE>();
     const auto scope = static_cast<KXCANCELSCOPE>(value ? value->value : CANCEL_PAGE);
-    const auto numberOf = [scope](const KXJOB& job) { return scope == CANCEL_DOCUMENT ? job.document : job.id; };
-    JOBIDLIST left;
-    std::vector<unsigned> ids;
-    std::set<unsigned> numbers;
-    for (const unsigned id : asked->ids) {
-        const auto job = KXJobFindByJobIDReadonly(id);
-        if (!job) continue;
-        if (!mayDoWithJob(request.login, *job, PERMISSION_WRITE)) {
-            left.ids.push_back(id);
-            continue;
-        }
-        ids.push_back(id);
-        numbers.insert(numberOf(*job));
+    REASONS left;
+    const std::set<unsigned> ids = permittedJobs(request, *asked, left);
+    std::set<unsigned> documents, pages = ids;
+    if (scope == CANCEL_DOCUMENT) {
+        for (const unsigned id : ids)
+            if (const JOB job = KXJobFindByJobIDReadonly(id)) documents.insert(job->document);
+        pages.merge(pagesOnSheets(documents));
     }
-    const std::set<unsigned> staying =
-        takeOffSheets([&](const KXJOB& job) { return numbers.contains(numberOf(job)); }, scope);
-    left.ids.insert(left.ids.end(), staying.begin(), staying.end());
+    const auto endsAsAWhole = [&](const KXJOB& job) {
+        return ids.contains(job.id) || documents.contains(job.document);
+    };
+
+    JOBPLACES sheets = placesOf(pages);
+    for (auto& [id, places] : sheets) {
+        const bool tidies = scope == CANCEL_REST && (places.empty() || places.front()->id != id);
+        std::erase_if(places, [&](const JOB& place) { return endsAsAWhole(*place); });
+        if (!tidies || places.empty()) continue;
+        left[id] = "its sheet is still to be printed";  // somebody tidies up the queue of all pages that were joined
+        places.clear();
+    }
+    takeOffSheets(sheets);
+    for (const auto& [id, places] : placesOf(pages)) {
+        const char* const why = whyCopiesAreLeft(id, places, [&](const KXJOB& place) { return !endsAsAWhole(place); });
+        if (!why || !left.try_emplace(id, why).second || places.front()->id != id) continue;
+        // The page stays as one that has left for that sheet.
+        const KXQUEUE joined = isTwoSided(*places.back()) ? QUEUE_DUPLEXED : QUEUE_NESTED;
+        if (KXJobsChange({{.id = id, .to = joined, .seen = places.front()}}) != 0) KXJobCancel(id);
+    }
     for (const unsigned id : ids)
-        if ((scope == CANCEL_DOCUMENT || !staying.contains(id)) && KXJobCancel(id, scope) != 0) left.ids.push_back(id);
+        if ((scope == CANCEL_DOCUMENT || !left.contains(id)) && KXJobCancel(id, scope) != 0)
+            left.try_emplace(id, "it is gone");
     KXSyncJobs();  // else a power cut would bring them back, and they would be printed
-    return data<TYPE_JOBIDLIST>(std::move(left));
+    return listOfLeft(left);
 }
 
+// Whoever holds a page takes it off the sheets that it shares with others, but those for both sides wait as a whole. A
+// page is released with the sheets that keep it waiting.
 REPLY setJobStatus(REQUEST& request)
 {
     const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
     const INTVALUE* const status = request.item<TYPE_INTVALUE>();
     if (!asked || !status || (status->value != JOBSTATUS_WAITING && status->value != JOBSTATUS_HELD))
         return refused(KXLP_ERR_BAD_PACKET);
-    for (const unsigned id : asked->ids) {
-        const auto job = KXJobFindByJobIDReadonly(id);
+    const bool hold = status->value == JOBSTATUS_HELD;
+    const std::set<unsigned> ids(asked->ids.begin(), asked->ids.end());
+    REASONS left;
+    std::set<unsigned> changing, affected = ids;
+    JOBPLACES sheets;
+    for (const auto& [id, places] : placesOf(ids)) {
+        if (places.empty()) left[id] = has_ended;
+        for (const JOB& place : places) {
+            const bool stands = place->status > JOBSTATUS_WAITING;
+            if (place->id == id) changing.insert(id);
+            else if (hold && !stands && !isTwoSided(*place)) sheets[id].push_back(place);
+            else if (hold != stands) changing.insert(place->id);
+        }
+    }
+    affected.insert(changing.begin(), changing.end());
+    for (const unsigned id : affected) {
+        const JOB job = KXJobFindByJobIDReadonly(id);
         if (job && !mayDoWithJob(request.login, *job, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
     }
+    takeOffSheets(sheets);
     std::vector<unsigned> for_former_driver;
-    for (const unsigned id : asked->ids) {
-        const auto failed = status->value == JOBSTATUS_WAITING ? KXJobFindByJobIDReadonly(id) : nullptr;
+    for (const unsigned id : changing) {
+        const JOB failed = hold ? nullptr : KXJobFindByJobIDReadonly(id);
         if (failed && failed->status == JOBSTATUS_FAILED && isForFormerDriver(*failed)) for_former_driver.push_back(id);
     }
     std::set<unsigned> rendered_anew(for_former_driver.begin(), for_former_driver.end());
     for (const auto& [id, why] : renderAgain(for_former_driver)) rendered_anew.erase(id);
-    for (const unsigned id : asked->ids) {
+    for (const unsigned id : changing) {
         if (rendered_anew.contains(id)) continue;
         KXJobUpdate(id, [&](KXJOB& job) {
             // A set-up that was mended meanwhile counts, unless the page is rendered already.
@@ -268,38 +335,54 @@ REPLY setJobStatus(REQUEST& request)
                 job.pagesetup.reset();
                 job.media.reset();
             }
-            if (job.status == JOBSTATUS_ACTIVE) return;  // it is left alone
+            if (job.status == JOBSTATUS_ACTIVE || hasEnded(job)) return;  // it is left alone
             job.status = static_cast<JOBSTATUS>(status->value);
             job.waits_for.clear();
         });
     }
+    for (const auto& [id, places] : placesOf(ids)) {
+        const auto isLeft = [&](const KXJOB& place) { return hold && place.status <= JOBSTATUS_WAITING; };
+        if (const char* const why = whyCopiesAreLeft(id, places, isLeft)) left[id] = why;
+        // It lacks a page set-up.
+        if (!hold && !places.empty() && places.front()->status == JOBSTATUS_HELD && !places.front()->waits_for.empty())
+            left[id] = places.front()->waits_for;
+    }
     KXSyncJobs();  // a held job stays held after a power cut
-    CmdBroadcastJobsChanged(asked->ids);
-    return {};
+    CmdBroadcastJobsChanged({affected.begin(), affected.end()});
+    REPLY reply;
+    addReasons(reply, left);
+    return reply;
 }
 
-// The jobs go on with another page set-up, and so on its printer. Behind the list of those that stay, a message for
-// each says why.
+// The jobs go on with another page set-up, and so on its printer.
 REPLY moveJobs(REQUEST& request)
 {
     const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
     if (!asked || !request.info || request.info->storage_class != TYPE_PAGESETUP) return refused(KXLP_ERR_BAD_PACKET);
     if (!mayDoWithItem(request.login, *request.info, PERMISSION_READ)) return refused(KXLP_ERR_PERMISSION);
-    std::vector<unsigned> permitted, of_others;
-    for (const unsigned id : asked->ids) {
-        const auto job = KXJobFindByJobIDReadonly(id);
-        (!job || mayDoWithJob(request.login, *job, PERMISSION_WRITE) ? permitted : of_others).push_back(id);
+    REASONS left;
+    const std::set<unsigned> ids = permittedJobs(request, *asked, left);
+    JOBPLACES sheets = placesOf(ids);
+    for (auto& [id, places] : sheets) {
+        const bool waits = !places.empty() && places.front()->id == id && places.front()->status == JOBSTATUS_WAITING;
+        std::erase_if(places, [&](const JOB& place) {
+            const bool stands = place->status > JOBSTATUS_WAITING;
+            return ids.contains(place->id) || (waits && stands);
+        });
     }
-    std::map<unsigned, const char*> staying = renderAgain(permitted, request.info->key);
-    for (const unsigned id : of_others) staying[id] = "it belongs to somebody else";
+    takeOffSheets(sheets);
+    std::vector<unsigned> moving;
+    for (const auto& [id, places] : placesOf(ids)) {
+        const auto isLeft = [&](const KXJOB& place) {
+            return !ids.contains(place.id) && place.status <= JOBSTATUS_WAITING;
+        };
+        if (const char* const why = whyCopiesAreLeft(id, places, isLeft)) left[id] = why;
+        if (places.empty() || places.front()->id == id) moving.push_back(id);
+    }
+    for (const auto& [id, why] : renderAgain(moving, request.info->key)) left[id] = why;
     KXSyncJobs();  // after a power cut they don't go to the former printer
     CmdBroadcastJobsChanged(asked->ids);
-    JOBIDLIST left;
-    for (const auto& [id, why] : staying) left.ids.push_back(id);
-    REPLY reply = data<TYPE_JOBIDLIST>(std::move(left));
-    for (const auto& [id, why] : staying)
-        reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>({.text = why, .job_id = id}));
-    return reply;
+    return listOfLeft(left);
 }
 
 }  // namespace

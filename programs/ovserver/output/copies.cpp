@@ -4,11 +4,15 @@
 
 #include <algorithm>
 
+bool hasEnded(const KXJOB& job)
+{
+    return job.queue == QUEUE_DONE || job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED;
+}
+
 unsigned copiesToDo(const KXJOB& job)
 {
-    const bool has_ended = job.queue == QUEUE_DONE || job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED;
     const unsigned copies = std::max(1u, job.copies);
-    return has_ended ? 0 : copies - std::min(copies, job.copies_printed);
+    return hasEnded(job) ? 0 : copies - std::min(copies, job.copies_printed);
 }
 
 void setCopiesToDo(KXJOB& job, unsigned copies) { job.copies = job.copies_printed + copies; }
@@ -41,4 +45,19 @@ std::map<unsigned, unsigned> copiesOnSheet(const KXJOB& sheet)
         if (entry.type == PAGE_NEST || entry.type == PAGE_DUPLEX)
             copies[entry.page_number] += copiesToDo(sheet) * timesOnSheet(entry);
     return copies;
+}
+
+JOBPLACES placesOf(const std::set<unsigned>& jobs)
+{
+    // In this order: what leaves for a sheet meanwhile is found there.
+    JOBPLACES places;
+    for (const unsigned id : jobs) {
+        const auto job = KXJobFindByJobIDReadonly(id);
+        auto& its = places[id];
+        if (job && !hasEnded(*job)) its.push_back(job);
+    }
+    for (const auto& sheet : KXJobGetGenericQueue(QUEUE_PRINT))
+        for (const auto& [page, copies] : copiesOnSheet(*sheet))
+            if (const auto found = places.find(page); found != places.end() && copies) found->second.push_back(sheet);
+    return places;
 }

@@ -5,11 +5,20 @@
 #include "kxlib/items/job.h"
 
 #include <map>
+#include <memory>
+#include <set>
+#include <vector>
 
-unsigned copiesToDo(const KXJOB& job);            // of a finished job none
+bool hasEnded(const KXJOB& job);                  // copies of it may still stand on sheets
+unsigned copiesToDo(const KXJOB& job);            // of a job that has ended none
 void setCopiesToDo(KXJOB& job, unsigned copies);  // besides those that it has printed
 
 // What a sheet lists of a page that stands there so many times.
 RIPJOBPAGE pageOnSheet(const KXJOB& source, const RIPJOBPAGE& page, unsigned times);
 // The jobs of its pages, with the copies of each that it still has to print. Other jobs have none.
 std::map<unsigned, unsigned> copiesOnSheet(const KXJOB& sheet);
+
+// Where copies of each of these jobs still come from: first the job itself, unless it has ended, then the sheets in the
+// print queue on which it stands. Nowhere: all of it has ended.
+using JOBPLACES = std::map<unsigned, std::vector<std::shared_ptr<const KXJOB>>>;
+JOBPLACES placesOf(const std::set<unsigned>& jobs);

@@ -294,7 +294,7 @@ TEST_F(PrinterChanges, aPageIsTakenOffTheSheetsBehindTheOneThatIsBeingPrinted)
     ASSERT_EQ(KXJobAddToQueue(behind), 0);
     KXJobSetStatus(in_print, JOBSTATUS_ACTIVE);
     const unsigned page = copiesOnSheet(behind).begin()->first;
-    EXPECT_EQ(takeSheetsApart(KXJobGetGenericQueue(QUEUE_PRINT), {page}), std::set{page});
+    takeOffSheets(placesOf({page}));
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT).size(), 1u);
     EXPECT_EQ(KXJobFindByJobIDReadonly(page)->status, JOBSTATUS_HELD);
 }

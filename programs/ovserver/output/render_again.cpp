@@ -74,7 +74,7 @@ const char* goOn(const GROUP& group, const NEXTSTEP& next)
     for (const auto& [id, copies] : group.pages) {
         const JOB page = KXJobFindByJobIDReadonly(id);
         if (!page || (isImaged(*page) && !imagedPageOf(*page))) return "not all of its pages are there any more";
-        const bool is_held = page->status == JOBSTATUS_HELD && !isAsked(id);
+        const bool is_held = page->status == JOBSTATUS_HELD && !hasEnded(*page) && !isAsked(id);
         KXJOBCHANGE change = next(*page);
         change.id = id;
         change.seen = page;
@@ -226,35 +226,35 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
     return staying;
 }
 
-std::set<unsigned> takeSheetsApart(const std::vector<JOB>& sheets, const std::set<unsigned>& to_hold)
+void takeOffSheets(const JOBPLACES& pages)
 {
-    std::set<unsigned> staying, held = to_hold;
-    const auto stay = [&](const KXJOB& sheet) {
-        for (const auto& [page, copies] : copiesOnSheet(sheet))
-            if (to_hold.contains(page)) staying.insert(page);
-    };
-    std::vector<JOB> waiting;  // which don't stay for another one that is being printed
-    for (const JOB& sheet : sheets) {
-        if (sheet->status == JOBSTATUS_ACTIVE) stay(*sheet);
-        else waiting.push_back(sheet);
-        if (sheet->status == JOBSTATUS_HELD)
-            for (const auto& [page, copies] : copiesOnSheet(*sheet)) held.insert(page);
-    }
-    const auto next = [&](const KXJOB& page) {
+    std::vector<JOB> sheets;
+    std::set<unsigned> held;
+    for (const auto& [id, places] : pages)
+        for (const JOB& place : places) {
+            if (place->id == id || place->status == JOBSTATUS_ACTIVE) continue;
+            held.insert(id);
+            if (std::ranges::count(sheets, place->id, &KXJOB::id) > 0) continue;
+            sheets.push_back(place);
+            if (place->status == JOBSTATUS_HELD)
+                for (const auto& [other, copies] : copiesOnSheet(*place)) held.insert(other);
+        }
+    goOn(sheets, [&](const KXJOB& page) {
         constexpr std::pair<RIPJOBPAGETYPE, KXQUEUE> queues[] = {
             {PAGE_NEST, QUEUE_NEST}, {PAGE_DUPLEX, QUEUE_DUPLEX}, {PAGE_PRINT, QUEUE_PRINT}};
         KXJOBCHANGE change{.edit = [is_held = held.contains(page.id)](KXJOB& job) {
             job.status = is_held ? JOBSTATUS_HELD : JOBSTATUS_WAITING;
             job.percent = 0;
+            job.waits_for.clear();
         }};
+        if (!isImaged(page)) return change;
         // One that was moved meanwhile is still to be rendered, or was rendered for another printer.
-        const bool is_rendered = isImaged(page) && page.queue != QUEUE_RENDER;
+        change.to = QUEUE_RENDER;
+        const bool is_rendered = page.queue != QUEUE_RENDER && page.printer_id != 0;
         for (const auto& [type, queue] : queues)
             if (is_rendered && KXFindRipJobPageOfType(page.output_pages, type)) change.to = queue;
         return change;
-    };
-    for (const auto& [sheet, why] : goOn(waiting, next)) stay(*sheet);
-    return staying;
+    });
 }
 
 void makeLostPagesAgain()

@@ -2,12 +2,7 @@
 // Pages whose print data their printer can't use: its driver was changed, or the job goes to another printer. And
 // sheets whose pages are to be printed otherwise than together.
 
-#include "kxlib/items/job.h"
-
-#include <map>
-#include <memory>
-#include <set>
-#include <vector>
+#include "programs/ovserver/output/copies.h"
 
 // The printer has got another driver since the job was rendered, and would misread its print data.
 bool isForFormerDriver(const KXJOB& job);
@@ -23,9 +18,10 @@ bool refuseFormerDriver(const KXJOB& job);  // the same; logged with both names
 std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup = {},
                                             KXKEYTO<TYPE_PAGESETUPPOOL> pool = {});
 
-// The sheets go, and their pages wait to be joined anew, but for those that are to be held. Gives those of the latter
-// that stay: a sheet is being printed, or not all of its pages are there any more.
-std::set<unsigned> takeSheetsApart(const std::vector<std::shared_ptr<const KXJOB>>& sheets,
-                                   const std::set<unsigned>& to_hold);
+// The pages come off the sheets among these places and are held, with all copies that the sheets still had to print.
+// The other pages wait to be joined anew. A sheet stays when it or one of its pages is being worked on, or not all of
+// them are there any more, and so do those that share pages with it.
+void takeOffSheets(const JOBPLACES& pages);
+
 // At a start: a power cut has taken files of pages whose jobs were stored. They are made again.
 void makeLostPagesAgain();
