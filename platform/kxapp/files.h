@@ -40,8 +40,8 @@ public:
     // These two read a compressed archive too.
     static int verify(const std::string& archive, const GOON& go_on = {});  // 0: complete, readable to its end
     // Replaces files of the same names. Nothing is written if the archive is incomplete, or holds absolute names, "..",
-    // links that lead out, devices or pipes. With `onlyBelow`, entries outside those paths are passed over, and an
-    // archive with nothing else fails.
+    // links that lead out, devices or pipes. Links to folders that are in the directory already are followed. With
+    // `onlyBelow`, entries outside those paths are passed over, and an archive with nothing else fails.
     static int extract(const std::string& archive, const std::string& directory,
                        const std::vector<std::string>& onlyBelow = {}, const GOON& go_on = {});
 

@@ -210,8 +210,8 @@ int paxFile::extract(const std::string& path, const std::string& directory, cons
     const fs::path root = fs::canonical(directory, error);
     if (error) return fail("extract into", directory, error.message().c_str());
     const std::shared_ptr<archive> disk(archive_write_disk_new(), archive_write_free);
-    archive_write_disk_set_options(disk.get(), ARCHIVE_EXTRACT_TIME | ARCHIVE_EXTRACT_PERM |
-                                                   ARCHIVE_EXTRACT_SECURE_SYMLINKS | ARCHIVE_EXTRACT_SECURE_NODOTDOT);
+    archive_write_disk_set_options(disk.get(),
+                                   ARCHIVE_EXTRACT_TIME | ARCHIVE_EXTRACT_PERM | ARCHIVE_EXTRACT_SECURE_NODOTDOT);
     const auto write = [&](archive* reader, archive_entry* entry) {
         if (go_on && !go_on()) return -1;
         const fs::path name = normal(nameOf(entry));

@@ -1,7 +1,6 @@
 #include "programs/servercontrol/backup.h"
 
 #include "kxapp/files.h"
-#include "kxapp/owner.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/backup.h"
 #include "kxlib/system/start.h"
@@ -10,6 +9,8 @@
 #include "libs/libovserver/unfinished_restore.h"
 
 #include <QScopeGuard>
+#include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -34,18 +35,13 @@ struct LOCKEDINSTALLATION {
     const bool locked = lock.take() == SERVERLOCK::TAKEN;
 };
 
-// If root runs the manager and it is killed, the owner's server must still be able to open the lock file.
-LOCKEDINSTALLATION lockAsOwner()
-{
-    const WRITEASOWNER owner;
-    return {};
-}
-
 // The snapshot may go only when what replaces it would outlast a power cut.
 bool flushInstallation()
 {
-    const UniqueFd directory(::open(".", O_RDONLY | O_CLOEXEC));
-    return ::syncfs(directory.get()) == 0;
+    return std::ranges::all_of(std::array{"etc", "lib"}, [](const char* folder) {  // each may lie on another disk
+        const UniqueFd directory(::open(folder, O_RDONLY | O_CLOEXEC));
+        return ::syncfs(directory.get()) == 0;
+    });
 }
 
 // Any archive with a few profiles in it extracts well, and would leave a server without printers and users.
@@ -125,7 +121,7 @@ bool backupCoversItemStore()
 
 BACKUPRESULT writeBackup(const std::string& file, const std::function<bool(int step, const std::string& item)>& proceed)
 {
-    const LOCKEDINSTALLATION installation = lockAsOwner();
+    const LOCKEDINSTALLATION installation;
     if (!installation.locked) return BACKUPRESULT::SERVER_RUNS;
     // Closing the store's files after copying them would drop the locks that this process holds on them.
     KXCloseDB();
@@ -162,7 +158,6 @@ BACKUPRESULT writeBackup(const std::string& file, const std::function<bool(int s
 
 RESTORERESULT restoreBackup(const std::string& file)
 {
-    const WRITEASOWNER owner;
     const LOCKEDINSTALLATION installation;
     if (!installation.locked) return RESTORERESULT::SERVER_RUNS;
     if (createSnapshotBackup(backup_items) != 0) return RESTORERESULT::NO_SNAPSHOT;

@@ -1,14 +1,15 @@
 #include "programs/servercontrol/backup.h"
 
 #include "kxapp/files.h"
-#include "kxapp/owner.h"
 #include "kxlib/store/settings.h"
 #include "libs/libovserver/unfinished_restore.h"
 #include "programs/servercontrol/testing/fixture.h"
 #include "tests/support/added_printer.h"
 #include "tests/support/peers.h"
 
+#include <QScopeGuard>
 #include <csignal>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -211,18 +212,23 @@ TEST_F(Backup, aRestoreThatIsKilledIsUndoneByTheNextStart)
     EXPECT_FALSE(fs::exists("snapshot"));
 }
 
-TEST_F(Backup, whatRootLeavesBelongsToTheInstallationsOwner)
+TEST_F(Backup, isRestoredAndARestoreUndoneWhereLibLiesOnAnotherDisk)
 {
-    if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can mount a disk";
+    KXCloseDB();
+    const fs::path disk = installation.root / "disk";
+    ASSERT_EQ(shell("mkdir disk && mount -t tmpfs tmpfs disk && mv lib disk && ln -s disk/lib lib").status, 0);
+    const auto unmount = qScopeGuard([&] { ::umount2(disk.c_str(), MNT_DETACH); });
     ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
-    ASSERT_EQ(shell("chown -R 61234:61234 .").status, 0);
-    const auto die = [](int, const std::string&) { return std::raise(SIGKILL) == 0; };
-    EXPECT_EQ(inChild([&] { return static_cast<int>(writeBackup("killed.kxb", die)); }), 128 + SIGKILL);
-    EXPECT_EQ(shell("rm killed.kxb.part; find . ! -user 61234").output, "");
-    restoreAndDie(file);
-    EXPECT_EQ(inChild([&] { return becomeOwner().empty() ? undoUnfinishedRestore() : 1; }), 0);
+    ASSERT_EQ(shell("zcat server.kxb >plain").status, 0);
+    std::ofstream("lib/icc/newer.icc") << "newer than the backup";
+    const std::string data = digestOfData();
+    restoreAndDie("plain");
+    EXPECT_EQ(recoverAndOpenItemStore(), 0);
+    EXPECT_EQ(digestOfData(), data);
     EXPECT_EQ(restoreBackup(file), RESTORERESULT::RESTORED);
-    EXPECT_EQ(shell("find . ! -user 61234 -o ! -group 61234").output, "");
+    EXPECT_FALSE(fs::exists("lib/icc/newer.icc"));
+    EXPECT_TRUE(fs::is_symlink("lib") && fs::exists("lib/icc/cmyk.icc") && !fs::exists("lib/snapshot"));
 }
 
 TEST_F(Backup, aDamagedItemStoreDoesNotKeepTheManagerFromStarting)

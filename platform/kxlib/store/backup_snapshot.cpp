@@ -10,8 +10,7 @@
 
 namespace fs = std::filesystem;
 
-constexpr const char* snapshot = "snapshot";
-constexpr const char* snapshot_list = "snapshot/items";
+static const fs::path snapshot = "snapshot", snapshot_list = "snapshot/items", removed_snapshot = "snapshot.old";
 
 // A link counts too: one that was moved into the snapshot may lead nowhere from there.
 static bool isThere(const fs::path& path)
@@ -20,11 +19,31 @@ static bool isThere(const fs::path& path)
     return fs::exists(fs::symlink_status(path, error));
 }
 
+// Makes the place of an item in the snapshot: beside the item, so that a rename reaches it also where that folder lies
+// on another disk.
+static fs::path placeAside(const fs::path& item)
+{
+    std::error_code error;
+    const fs::path folder = item.parent_path();
+    fs::create_directory(folder / snapshot, error);
+    fs::create_directory_symlink(".." / folder / snapshot, snapshot / folder, error);
+    return snapshot / item;
+}
+
+static void removeWithPlacesAside(const fs::path& old)
+{
+    std::error_code error;
+    for (const fs::directory_entry& entry : fs::directory_iterator(old, error))
+        if (entry.is_symlink(error)) fs::remove_all(fs::canonical(entry, error), error);
+    fs::remove_all(old, error);
+}
+
 int createSnapshotBackup(std::span<const std::string> items)
 {
     KXCloseDB();
     std::error_code error;
     if (fs::exists(snapshot, error) && restoreSnapshotBackup(items) != 0) return -1;
+    removeWithPlacesAside(removed_snapshot);
     fs::create_directory(snapshot, error);
     std::vector<std::string> there;
     std::ranges::copy_if(items, std::back_inserter(there), isThere);
@@ -33,9 +52,7 @@ int createSnapshotBackup(std::span<const std::string> items)
     for (const std::string& item : there) std::fprintf(list.stream(), "%s\n", item.c_str());
     if (list.commit() != 0) return -1;
     for (const std::string& item : there) {
-        const fs::path aside = fs::path(snapshot) / item;
-        fs::create_directories(aside.parent_path(), error);
-        fs::rename(item, aside, error);
+        fs::rename(item, placeAside(item), error);
         if (!error) continue;
         KXLOG(LOG_LEVEL_ERROR, "Cannot move %s to the snapshot: %s", item.c_str(), error.message().c_str());
         restoreSnapshotBackup(items);
@@ -53,7 +70,7 @@ int restoreSnapshotBackup(std::span<const std::string> items)
     for (std::string line; std::getline(list, line);) there.push_back(line);
     if (!list.is_open()) return removeSnapshotBackup(items);  // it broke off before anything was moved
     for (const std::string& item : items) {
-        const fs::path aside = fs::path(snapshot) / item;
+        const fs::path aside = snapshot / item;
         const bool listed = std::ranges::find(there, item) != there.end();
         if (listed && !isThere(aside)) continue;  // it never went, or is back
         fs::remove_all(item, error);
@@ -69,9 +86,9 @@ int removeSnapshotBackup(std::span<const std::string>)
 {
     // Renamed first: a removal that breaks off leaves nothing that looks like an unfinished restore.
     std::error_code error;
-    const std::string old = std::string(snapshot) + ".old";
-    fs::remove_all(old, error);
-    fs::rename(snapshot, old, error);
-    if (!error) fs::remove_all(old, error);
-    return error ? -1 : 0;
+    removeWithPlacesAside(removed_snapshot);
+    fs::rename(snapshot, removed_snapshot, error);
+    if (error) return -1;
+    removeWithPlacesAside(removed_snapshot);
+    return 0;
 }
