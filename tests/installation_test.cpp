@@ -11,6 +11,7 @@
 #include <utility>
 
 namespace fs = std::filesystem;
+using namespace std::string_literals;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -117,6 +118,8 @@ TEST(Installation, belongsToOneUserWhoeverStartsItsServer)
 TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
 {
     INSTALLATION server;
+    const std::string give = "chown -R "s + (::geteuid() == 0 ? "nobody " : "$(id -un) ") + KXShellWord(server.root);
+    ASSERT_EQ(shell(give).status, 0);
     server.start({"-safe", "etc/kx.conf"});
     const std::string job = server.client("print --no-wait --test welcome.pdf");
     std::ofstream(server.root / "lib/icc/printers/printer.icc") << "the shop's own";
@@ -128,18 +131,46 @@ TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
         << "2000-01-01" << start << log << "2099-01-01" << start;  // the machine's clock was wrong then
     fs::rename(server.root / "lib/htdocs", server.root / "elsewhere");
     fs::create_directory_symlink("../elsewhere", server.root / "lib/htdocs");
-    const std::string root = KXShellWord(server.root), owner = std::to_string(::geteuid() == 0 ? 61234 : ::geteuid());
-    ASSERT_EQ(shell("chown -R " + owner + ' ' + root + "/*").status, 0);  // root has made the directory
-    EXPECT_THAT(update(server), HasSubstr("-safe"));
+    fs::rename(server.root / "lib/icc/printers", server.root / "profiles");
+    fs::create_directory_symlink("../../profiles", server.root / "lib/icc/printers");
+    fs::remove(server.root / "profiles/rgb.icc");
+    ASSERT_EQ(shell(give).status, 0);
+    EXPECT_THAT(update(server), HasSubstr("/bin/ovserver"));
     EXPECT_EQ(server.end(0), 0);
-    EXPECT_EQ(shell("find " + root + " ! -user " + owner).output, "");
+    EXPECT_EQ(
+        shell("find " + KXShellWord(server.root) + " ! -user $(stat -c %U " + KXShellWord(server.root) + ")").output,
+        "");
     EXPECT_NE(contentOf(server.root / "elsewhere/index"), "old");
     EXPECT_TRUE(fs::is_symlink(server.root / "lib/htdocs"));
-    EXPECT_EQ(contentOf(server.root / "lib/icc/printers/printer.icc"), "the shop's own");
+    EXPECT_EQ(contentOf(server.root / "profiles/printer.icc"), "the shop's own");
+    EXPECT_TRUE(fs::exists(server.root / "profiles/rgb.icc")) << "new profiles come in behind a link, too";
     EXPECT_THAT(contentOf(server.root / "share/applications/orvane-servercontrol.desktop"),
                 HasSubstr("Exec=\"" + (server.root / "bin/servercontrol").string() + '"'));
     EXPECT_THAT(server.client("jobs"), HasSubstr("welcome")) << job;
     endUpdated(server);
+}
+
+TEST(Installation, canNotMakeRootWriteOrRunAnythingInAnUpdate)
+{
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can do what the owner may not";
+    const INSTALLATION server;
+    const fs::path roots = server.root.string() + ".roots", program = server.root / "ovtrap";
+    ASSERT_TRUE(fs::create_directory(roots));
+    std::ofstream(program) << "#!/bin/sh\ntouch " << KXShellWord(roots / "run") << '\n';
+    fs::copy_file("/bin/sleep", server.root / "ovsleep");
+    fs::create_symlink(roots / "written", server.root / ".laid-out");
+    fs::create_directory(server.root / "lock");
+    ASSERT_EQ(shell("cd " + KXShellWord(server.root) +
+                    " && chmod 755 ovtrap && chown -hR nobody . && "
+                    "(exec setpriv --reuid=nobody --clear-groups bash -c 'exec -a $PWD/ovtrap ./ovsleep 300') "
+                    ">/dev/null 2>&1 & echo $! >" +
+                    KXShellWord(server.root / "lock/ovserver.lock"))
+                  .status,
+              0);
+    EXPECT_THAT(update(server), HasSubstr("/bin/ovserver"));
+    EXPECT_TRUE(fs::is_empty(roots)) << shell("ls " + KXShellWord(roots)).output;
+    endUpdated(server);
+    fs::remove_all(roots);
 }
 
 TEST(Installation, ofAStoppedRenderNodeStaysOneInAnUpdate)

@@ -4,9 +4,33 @@ cd "$(dirname "$program")" || exit 1
 top=$PWD
 preset=${preset:-release}
 build=$top/build/$preset
-installation=$top/installation
 
 say() { printf '%s\n' "$*"; }
+
+# use_installation DIRECTORY: the one that the rest is about.
+use_installation() {
+    installation=$1
+    identity=$(stat -c '%u %d %i' "$installation" 2>/dev/null) || return 0  # it is yet to be made
+    owner=${identity%% *}
+    [ "$(stat -Lc %u "$installation/lock" 2>/dev/null || echo "$owner")" = "$owner" ] || {
+        say "$installation belongs to $(stat -c %U "$installation"), and the server in it has run as" \
+            "$(stat -Lc %U "$installation/lock"). Give all of it to one user: chown -R USER: $installation"
+        exit 1; }
+    # With root's terminal in their hands, programs of another user could type commands there.
+    [ "$(id -u)" != 0 ] || [ "$owner" = 0 ] || [ -n "${own_terminal:-}" ] || ! : 2>/dev/null </dev/tty ||
+        exec env -C "$caller" SHELL=/bin/bash own_terminal=yes \
+            script -qec "$(printf '%q ' "$program" "${arguments[@]}")" /dev/null 9<&-
+}
+
+# Does in the installation, as its owner, what happens there: he could have put anything in its place.
+as_owner() (
+    cd "$installation" 2>/dev/null || exit 1
+    [ "$(stat -c '%u %d %i' .)" = "$identity" ] || { say "$installation isn't the directory that it was" >&2; exit 1; }
+    exec 9<&-  # what is started here mustn't keep the build's lock
+    if [ "$(id -u)" != 0 ] || [ "$owner" = 0 ]; then "$@"; exit; fi
+    exec setpriv --reuid="$owner" --regid="$(id -g "$owner")" --init-groups --reset-env \
+        bash -c "$(declare -f); \"\$@\"" - "$@"
+)
 
 # install_packages SECTION...: only what this machine lacks.
 install_packages() {
@@ -45,11 +69,11 @@ build_targets() {
     [ $status = 0 ] || { grep -A5 -E 'error|FAILED|undefined' "$log" | head -60; say "The build failed; all of it: $log"; exit 1; }
 }
 
-# The process that holds the installation's lock.
+# The process that holds the installation's lock. For as_owner, as are the other functions with relative paths.
 server_process() {
     local id
-    id=$(cat "$installation/lock/ovserver.lock" 2>/dev/null)
-    [[ -n $id && $(cat "/proc/$id/comm" 2>/dev/null) == ov* ]] && echo "$id"
+    id=$(cat lock/ovserver.lock 2>/dev/null)
+    [[ $id =~ ^[0-9]+$ && $(cat "/proc/$id/comm" 2>/dev/null) == ov* ]] && echo "$id"
 }
 
 # The file and the installation of each systemd unit that starts a server or render node.
@@ -71,64 +95,56 @@ unit() {
 get_rights() {
     [ "$(id -u)" = 0 ] || [ ! -e "$installation" ] || { [ -O "$installation" ] && [ -z "$(unit)" ]; } && return
     say "The rest needs the rights of root"
-    exec env -C "$caller" sudo env already_built=yes "$program" "${arguments[@]}"
+    exec env -C "$caller" sudo env already_built=yes "$program" "${arguments[@]}" 9<&-  # it takes the lock itself
 }
 
-start_command=(bin/ovserver etc/kx.conf)
-stop_server() {
-    local id i
+is_managed() { [ "$(cat "/proc/$(awk '/^PPid/ {print $2}' "/proc/$(server_process)/status")/comm")" = servercontrol ]; }
+end_server() {
+    local id
     id=$(server_process) || return 0
+    kill "$id" || return
+    for _ in $(seq 1 400); do server_process >/dev/null || return 0; sleep 0.1; done
+    say "The server (process $id) doesn't end"
+    return 1
+}
+stop_server() {
+    as_owner server_process >/dev/null || return 0
     get_rights
-    [ "$(cat "/proc/$(awk '/^PPid/ {print $2}' "/proc/$id/status")/comm")" != servercontrol ] ||
+    ! as_owner is_managed ||
         { say "The server manager runs this server and would start it again. Quit the manager first"; exit 1; }
     say "Stopping the server"
-    mapfile -d '' start_command <"/proc/$id/cmdline"
     [ -z "$(unit)" ] || systemctl stop "$(unit)"
-    server_process >/dev/null || return 0
-    kill "$id" || exit 1
-    for i in $(seq 1 400); do server_process >/dev/null || return 0; sleep 0.1; done
-    say "The server (process $id) doesn't end"; exit 1
+    as_owner end_server || exit 1
 }
 
-# The user whose server has run in an installation gets the directory itself, which somebody else may have made, and what
-# root has left in it.
-give_to_owner() {
-    local owner
-    owner=$(find "$installation/lock" "$installation" -maxdepth 0 ! -user 0 -printf '%U:%G\n' 2>/dev/null | head -1)
-    [ "$(id -u)" != 0 ] || [ -z "$owner" ] ||
-        { chown "$owner" "$installation"; chown -Rh --from=0 "$owner" "$installation"; }
-}
-
-# Lays out the installation again when something in it has changed. What its owner has there stays. The new files are
-# written beside the old ones, so that a full disk leaves those as they are, and the server stands still only while they
-# change places. A later call makes good for one that was broken off.
+# Lays out the installation again when something in it has changed. What its owner has there stays, and so do folders
+# that are links or lie on other disks. A later call makes good for one that was broken off.
 lay_out() {
-    # The files know the place that they will have.
-    local stamp=$installation/.laid-out staging=$installation/.new newest
-    local new=$staging$installation
-    newest=$(find "$build/tree" "$top/install" -type f -newer "$stamp" -print -quit 2>/dev/null || echo new)
-    # An update may come from older sources than the last one.
-    [ "${arguments[0]:-}" != update ] || cmp -s "$build/tree/lib/built_from" "$installation/lib/built_from" || newest=other
-    [ -f "$stamp" ] && [ -z "$newest" ] && return 0
+    local state
+    exec 9<"$build"
+    flock 9  # two calls mustn't do the same at once
+    [ -n "${identity:-}" ] || use_installation "${installation:-$top/installation}"
+    # Its files know their place, so they are also laid out again where it has moved.
+    state=$({ say "$installation"; find "$build/tree" "$top/install" -type f -printf '%P %s %T@\n' | LC_ALL=C sort; } | sha256sum)
+    [ "$(as_owner cat .laid-out 2>/dev/null)" = "$state" ] || replace_files "$state"
+    exec 9<&-
+}
+
+replace_files() {
+    local staging=$top/build/staging
     get_rights
     say "Laying out the installation in $installation"
-    mkdir -p "$installation/lib/icc"
+    [ -e "$installation" ] || { mkdir -p "$installation" && use_installation "$installation"; }
     rm -rf "$staging" "$build/install_manifest.txt" "$top/build/install.log"  # which may be another user's
-    trap 'rm -rf "$installation/.new"' EXIT
     DESTDIR=$staging cmake --install "$build" --prefix "$installation" >"$top/build/install.log" 2>&1 ||
         { tail -20 "$top/build/install.log"; exit 1; }
+    [ "$(as_owner df --output=avail . lib 2>/dev/null | sed 1d | sort -n | head -1)" -gt "$(du -sk "$staging" | cut -f1)" ] ||
+        { say "The disk is too full for that"; exit 1; }
     stop_server
-    touch -d @0 "$stamp"
-    cp -rn "$new/lib/icc/." "$installation/lib/icc"
-    rm -r "$new/lib/icc"
-    # Into the folders that are there, which may be links or lie on other disks.
-    local folder
-    (cd "$new" && find . -type d) | while read -r folder; do
-        mkdir -p "$installation/$folder" &&
-            find "$new/$folder" -maxdepth 1 ! -type d -exec mv -f -t "$installation/$folder" {} + || exit 1
-    done || exit 1
-    rm -r "$staging"
-    trap - EXIT
-    give_to_owner
-    touch "$stamp"
+    as_owner rm -f .laid-out
+    new_files --exclude=./lib/icc . | as_owner tar -xp --keep-directory-symlink --no-overwrite-dir &&
+        new_files ./lib/icc | as_owner tar -xp --keep-directory-symlink --skip-old-files &&
+        say "$1" | as_owner tee .laid-out >/dev/null || exit 1
+    rm -rf "$staging"
 }
+new_files() { tar -C "$top/build/staging$installation" -c "$@"; }

@@ -1,6 +1,5 @@
 // Where a package comes from: an unpacked update file, the cache, or the network.
 #include "kxapp/files.h"
-#include "kxapp/owner.h"
 #include "kxlib/files/files.h"
 #include "libs/libfreshen/documents.h"
 #include "libs/libfreshen/freshen.h"
@@ -87,7 +86,6 @@ void Freshen::createCache()
     cache_directory_.clear();
     if (productDir().isEmpty()) return;
     const QString directory = productDir() + "/cache";
-    const WRITEASOWNER owner(productDir().toStdString());
     ::mkdir(qUtf8Printable(directory), 0775);
     if (QFileInfo(directory).isDir()) cache_directory_ = directory;
 }

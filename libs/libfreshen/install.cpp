@@ -1,6 +1,5 @@
 // Verifying a package, unpacking it and recording it.
 #include "kxapp/files.h"
-#include "kxapp/owner.h"
 #include "kxlib/files/files.h"
 #include "libs/libfreshen/documents.h"
 #include "libs/libfreshen/freshen.h"
@@ -144,7 +143,6 @@ int Freshen::unpack(const QDomNode& update, const QString& package, const QStrin
         if (verified == OK && !task.beginStep(tr("Installing") + ' ' + source.name, EXTRACT, true)) return;
         result = verified;
         if (result != OK) return;
-        const WRITEASOWNER owner(productDir().toStdString());
         const auto extract = [&] {
             return paxFile::extract(archive, *directory) == 0 && (!must_bring_extra || isPresent(*extra));
         };

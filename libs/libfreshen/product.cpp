@@ -1,4 +1,3 @@
-#include "kxapp/owner.h"
 #include "kxlib/system/start.h"
 #include "libs/libfreshen/documents.h"
 #include "libs/libfreshen/freshen.h"
@@ -136,7 +135,6 @@ void Freshen::catchUpWithProductFile()
 int Freshen::updateProductXmlFile()
 {
     if (product_file_.isEmpty() || product_.isNull()) return setError(UNKNOWN_PRODUCT);
-    const WRITEASOWNER owner(productDir().toStdString());
     if (!replaceFile(product_file_, product_.toByteArray(1))) return setError(NOT_WRITTEN);
     product_changed_ = false;
     return setError(OK);

@@ -1,6 +1,5 @@
 // The service's CA certificate and public key, with their copies in etc/tls.
 #define KX_LOG_SOURCE "freshen"
-#include "kxapp/owner.h"
 #include "kxlib/files/files.h"
 #include "kxlib/log/log.h"
 #include "libs/libfreshen/documents.h"
@@ -64,7 +63,6 @@ QByteArray Freshen::getKelvaroCertificate(const QString& name, const CHANNEL& ch
 {
     if (!isPlainFileName(name.toStdString())) return {};
     const QString etc = findEtcDirectory().value_or("etc");
-    const WRITEASOWNER owner(etc.toStdString());
     const QString directory = etc + "/tls/";
     if (!QFile::exists(directory) && QDir().mkpath(directory)) ::chmod(qUtf8Printable(directory), 0755);
     const QString path = directory + name;

@@ -6,10 +6,8 @@
 #include <cstring>
 #include <filesystem>
 #include <grp.h>
-#include <linux/securebits.h>
 #include <optional>
 #include <pwd.h>
-#include <sys/fsuid.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -63,24 +61,4 @@ std::string becomeOwner(const std::string& directory)
     if (!owner->home.empty()) ::setenv("HOME", owner->home.c_str(), 1);
     ::prctl(PR_SET_DUMPABLE, 1);  // else the owner's other programs couldn't see what this one has open
     return {};
-}
-
-WRITEASOWNER::WRITEASOWNER(const std::string& directory)
-{
-    const std::optional<OWNER> owner = ::geteuid() == 0 ? findOtherOwner(directory) : std::nullopt;
-    if (!owner) return;
-    // Otherwise the kernel takes root's rights over files away with the user id.
-    securebits_ = ::prctl(PR_GET_SECUREBITS);
-    changed_ = ::prctl(PR_SET_SECUREBITS, securebits_ | SECBIT_NO_SETUID_FIXUP) == 0;
-    if (!changed_) return;
-    ::setfsgid(owner->group);
-    ::setfsuid(owner->user);
-}
-
-WRITEASOWNER::~WRITEASOWNER()
-{
-    if (!changed_) return;
-    ::setfsuid(0);
-    ::setfsgid(0);
-    ::prctl(PR_SET_SECUREBITS, securebits_);
 }

@@ -486,7 +486,8 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
     if (print.empty() || job.rendered_preview.empty() || gone) return true;
     fs::path picture = print;
     try {
-        const WRITEASOWNER owner(picture.parent_path());
+        // Root must not write where the server's user could have laid a link.
+        if (::geteuid() == 0 && !becomeOwner(picture.parent_path()).empty()) throw SERVERERROR("");
         savePicture(server, job.id, picture.replace_extension(".png"));
         std::printf("%s: how it looks: %s\n", file.c_str(), picture.c_str());
     } catch (const SERVERERROR&) {  // the folder belongs to the server's user

@@ -180,18 +180,6 @@ TEST_F(Window, leavesAnotherProgramsServerAlone)
     ASSERT_TRUE(runUntil([&] { return !button().isEnabled(); }));
 }
 
-TEST_F(Window, startsTheServerAsTheInstallationsOwner)
-{
-    if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
-    ASSERT_EQ(shell("chown -R 61234:61234 .").status, 0);
-    open();
-    ASSERT_TRUE(waitForStart());
-    EXPECT_THAT(contentOf("/proc/" + std::to_string(daemonProcess()) + "/status"),
-                testing::AllOf(HasSubstr("Uid:\t61234\t61234\t61234\t61234\nGid:\t61234\t61234\t61234\t61234\n"),
-                               HasSubstr("\nGroups:\t \n"), HasSubstr("CapPrm:\t0000000000000000")));
-    EXPECT_EQ(shell("find etc lib lock drop raster spool tmp cache ! -user 61234").output, "");
-}
-
 TEST_F(Window, tellsWhyABackupOrARestoreHasFailed)
 {
     window.emplace();

@@ -92,7 +92,6 @@ void findQtPlugins()
 // `troubles` gets what the store logged on the way: the user must know when older data have come back.
 const char* openServerData(QStringList& troubles)
 {
-    const WRITEASOWNER owner;
     const QString configuration = QDir::current().filePath("etc/kx.conf");
     if (!QFile::exists(configuration) && KXCreateDefaultConfigFile(configuration.toStdString()) != 0)
         return "Could not create default configuration file.\nEither the installation is damaged\n"
@@ -154,17 +153,20 @@ int servercontrol(int argc, char** argv)
     quit_asked = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     handleSignals(orvane_shutdown);
     KXStartLibrary(KXROLE_MANAGER);
-    {
-        const WRITEASOWNER owner;
-        LogErrorLogtofile("orvane.log");
-        LogErrorTrimLogfile(log_keep_seconds);
-        createEssentialServerDirectories();
-    }
-
     findQtPlugins();
     KXApplication::setupHighDPIMode();
     KXApplication application(argc, argv);
     KXApplication::setupKelvaroDefaults(&application, OVGlobals::kxclientFont());
+    // Not earlier: only the user who starts the manager may open windows on his screen.
+    if (const std::string refusal = becomeOwner(); !refusal.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "%s", refusal.c_str());
+        handleSignals(SIG_DFL);
+        QMessageBox::critical(nullptr, "ServerControl", QString::fromStdString(refusal));
+        return NO_DATA;
+    }
+    LogErrorLogtofile("orvane.log");
+    LogErrorTrimLogfile(log_keep_seconds);
+    createEssentialServerDirectories();
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
     KXCodecStartup();
     application.setWindowIcon(QIcon(":/servercontrol/orvane.svg"));

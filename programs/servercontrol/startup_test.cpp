@@ -64,6 +64,27 @@ TEST_F(Program, isOpenedOnceAndEndsAtASignalWithItsServer)
     EXPECT_TRUE(endsWithItsServer(program));
 }
 
+TEST_F(Program, runsAsTheInstallationsOwnerAndTellsOthersWhoThatIs)
+{
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    KXCloseDB();
+    ASSERT_EQ(shell("chown -R 61234:61234 .").status, 0);
+    start();
+    for (const auto process : {program.processId(), qint64(daemonProcess())})
+        EXPECT_THAT(contentOf("/proc/" + std::to_string(process) + "/status"),
+                    testing::AllOf(testing::HasSubstr("Uid:\t61234\t61234\t61234\t61234\nGid:\t61234\t61234\t61234\t"),
+                                   testing::HasSubstr("\nGroups:\t \n"),
+                                   testing::HasSubstr("CapPrm:\t0000000000000000")));
+    program.terminate();
+    EXPECT_TRUE(endsWithItsServer(program));
+    EXPECT_EQ(shell("find . ! -user 61234").output, "");
+
+    next.start("setpriv", {"--reuid=61235", "--clear-groups", "bin/servercontrol"});
+    answer("ServerControl", "Return");
+    EXPECT_TRUE(next.waitForFinished(60'000));
+    EXPECT_THAT(next.readAllStandardError().toStdString(), testing::HasSubstr(" belongs to 61234; only that user"));
+}
+
 TEST_F(Program, takesABackupFromASecondStartAndRestoresItAfterClosing)
 {
     ASSERT_EQ(manager::writeBackup("tmp/server.kxb", [](int, const std::string&) { return true; }),
