@@ -47,11 +47,12 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
     if (!drawer->child_) return nullptr;
     for (const int pipe : {drawer->child_->pixels(), drawer->child_->errors()}) ::fcntl(pipe, F_SETFL, O_NONBLOCK);
     ::fcntl(drawer->child_->pixels(), F_SETPIPE_SZ, 1 << 20);
+    const std::string rgb_profile = drawing.directory + '/' + drawing.rgb_profile,
+                      press_profile = drawing.directory + '/' + drawing.press_profile;
+    if (!drawing.rgb) drawer->black_on_black_.emplace(rgb_profile, press_profile, drawing.intent, drawing.black_point);
     if (!drawing.blends_light) return drawer;
-    const std::string profiles = drawing.directory + '/';
-    drawer->to_inks_ =
-        LIGHTTOINKS::make(profiles + drawing.rgb_profile, profiles + drawing.press_profile, drawing.intent,
-                          drawing.black_point, drawing.bits, drawing.reader == OLDER_READER);
+    drawer->to_inks_ = LIGHTTOINKS::make(rgb_profile, press_profile, drawing.intent, drawing.black_point, drawing.bits,
+                                         drawing.reader == OLDER_READER);
     return drawer->to_inks_ ? std::move(drawer) : nullptr;
 }
 
@@ -224,6 +225,7 @@ int GHOSTSCRIPT::readHead(DRAWNPAGE& page)
                                            : readPamHead(page);
     width_ = page.width;
     lines_left_ = page.height;
+    if (black_on_black_) black_on_black_->startPage();
     return head;
 }
 
@@ -353,6 +355,7 @@ int GHOSTSCRIPT::readLine(const SCANLINEBUF& to)
     else if (drawing_.spots) bufNegative(from, to.pixels, wanted);
     else KX_pixelToInterleavedLine(from, to.pixels, width_, 1, planes_, drawing_.bits);
     if (drawing_.bits == 16 && !to_inks_) swapBytes(to.pixels, wanted / 2);
+    if (black_on_black_) black_on_black_->hideText(to);
     take(size);
     if (--lines_left_) return 0;
     messages_.read(

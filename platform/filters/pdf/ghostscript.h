@@ -2,6 +2,7 @@
 // Pages drawn by a Ghostscript process of its own, line by line through a pipe.
 // One process draws all pages of a kind: with or without plates for spot colours, in inks or in light.
 
+#include "black_on_black.h"
 #include "command.h"
 #include "light_to_inks.h"
 #include "messages.h"
@@ -54,8 +55,9 @@ private:
     const ABORTFLAG* const abort_;
     std::unique_ptr<KXCHILD> child_;
     MESSAGES messages_{drawing_};
-    std::unique_ptr<LIGHTTOINKS> to_inks_;  // for pages that blend light
-    std::unique_ptr<GHOSTSCRIPT> other_;    // draws in another way what this process can't
+    std::unique_ptr<LIGHTTOINKS> to_inks_;        // for pages that blend light
+    std::optional<BLACKONBLACK> black_on_black_;  // for pages in the inks of a press
+    std::unique_ptr<GHOSTSCRIPT> other_;          // draws in another way what this process can't
     std::vector<std::uint8_t> buffer_ = std::vector<std::uint8_t>(1 << 20);
     std::size_t begin_ = 0, end_ = 0;
     bool pipe_ended_ = false;

@@ -1,0 +1,94 @@
+#include "black_on_black.h"
+
+#include "kxlib/colour/icc.h"
+#include "kxlib/colour/transform.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+// What a pixel is. The ground is black ink alone too, but no letter.
+enum MARK : std::uint8_t { OTHER, TEXT, AREA, GROUND };
+
+// Of 255. The rendering intents have different blacks, and a picture's is uneven.
+constexpr int TOLERANCE = 12;
+
+// No letter takes more of the page's width, however large the page is.
+constexpr unsigned LETTERS_IN_A_LINE = 4;
+
+}  // namespace
+
+BLACKONBLACK::BLACKONBLACK(const std::string& rgb_profile, const std::string& press_profile, unsigned intent,
+                           bool black_point)
+{
+    const auto colours = KXCMSInit({.source = ICC_RGB,
+                                    .destination = ICC_CMYK,
+                                    .source_profile = rgb_profile,
+                                    .destination_profile = press_profile,
+                                    .intent = intent,
+                                    .black_point = black_point});
+    const std::uint8_t black[3] = {};
+    std::uint8_t inks[4] = {};
+    if (colours) KXCMSConvert(*colours, black, inks, 1);
+    std::ranges::copy(inks, area_.begin());
+}
+
+template <class Sample> void BLACKONBLACK::mark(const SCANLINEBUF& line)
+{
+    constexpr int full = Sample(~Sample{}), unit = full / 255;
+    const unsigned width = line.width;
+    const auto* const inks = reinterpret_cast<const Sample*>(line.pixels);
+    const Sample *const c = inks, *const m = c + width, *const y = m + width, *const k = y + width;
+    std::uint8_t* __restrict marks = marks_.data();
+    Sample least[4], most[4];
+    for (unsigned ink = 0; ink < 4; ++ink) {
+        least[ink] = Sample(std::max(area_[ink] - TOLERANCE, 0) * unit);
+        most[ink] = Sample(std::min(area_[ink] + TOLERANCE, 255) * unit);
+    }
+    std::uint8_t all = 0;
+    for (unsigned x = 0; x < width; ++x) {
+        const bool text = (k[x] == full) & ((c[x] | m[x] | y[x]) == 0);
+        const bool area = (c[x] >= least[0]) & (c[x] <= most[0]) & (m[x] >= least[1]) & (m[x] <= most[1]) &
+                          (y[x] >= least[2]) & (y[x] <= most[2]) & (k[x] >= least[3]) & (k[x] <= most[3]);
+        marks[x] = std::uint8_t(text * TEXT | area * AREA);
+        all |= marks[x];
+    }
+    has_text_ = all & TEXT;
+    has_area_ = all & AREA;
+}
+
+// With the inks left of it: they are the area's own, whichever black it has.
+template <class Sample> void BLACKONBLACK::fill(const SCANLINEBUF& line, unsigned first, unsigned end) const
+{
+    for (unsigned plate = 0; plate < line.channels; ++plate) {
+        auto* const samples = reinterpret_cast<Sample*>(line.plane(plate));
+        std::fill(samples + first, samples + end, samples[first - 1]);
+    }
+}
+
+void BLACKONBLACK::hideText(const SCANLINEBUF& line)
+{
+    marks_.resize(line.width, GROUND);  // above the first line
+    above_.resize(line.width);
+    std::swap(marks_, above_);
+    if (line.bits == 16) mark<std::uint16_t>(line);
+    else mark<std::uint8_t>(line);
+    if (!has_text_) return;
+    const unsigned width = line.width, widest = width / LETTERS_IN_A_LINE;
+    std::uint8_t* const marks = marks_.data();
+    for (unsigned end = 0; end < width;) {
+        const void* const next = std::memchr(marks + end, TEXT, width - end);
+        if (!next) return;
+        const unsigned first = unsigned(static_cast<const std::uint8_t*>(next) - marks);
+        for (end = first; end < width && marks[end] == TEXT;) ++end;
+        // A black page may show between photographs with black edges, and must stay even there.
+        if (first == 0 || end == width || end - first > widest || std::memchr(&above_[first], GROUND, end - first)) {
+            std::memset(marks + first, GROUND, end - first);
+        } else if (marks[first - 1] == AREA && marks[end] == AREA) {
+            if (line.bits == 16) fill<std::uint16_t>(line, first, end);
+            else fill<std::uint8_t>(line, first, end);
+            std::memset(marks + first, AREA, end - first);
+        }
+    }
+}

@@ -1,0 +1,28 @@
+#pragma once
+// Black text is black ink alone, which keeps it sharp, but is lighter than the black of an area, which has all inks. So
+// what somebody has blacked out could be read. Here such text takes the inks of the area that it lies on. Whatever has
+// drawn the page: only its lines count.
+
+#include "kxlib/raster/scanlinebuf.h"
+
+#include <array>
+#include <string>
+#include <vector>
+
+class BLACKONBLACK {
+public:
+    // The profiles' black. Where it has no colours, text is as dark as an area.
+    BLACKONBLACK(const std::string& rgb_profile, const std::string& press_profile, unsigned intent, bool black_point);
+
+    void startPage() { marks_.clear(); }
+    // The page's lines from top to bottom: cyan, magenta, yellow, black and any further plates.
+    void hideText(const SCANLINEBUF&);
+
+private:
+    template <class Sample> void mark(const SCANLINEBUF&);
+    template <class Sample> void fill(const SCANLINEBUF&, unsigned first, unsigned end) const;
+
+    std::array<int, 4> area_{};                 // inks of an area's black, of 255
+    std::vector<std::uint8_t> marks_, above_;   // a pixel each, of this line and the one before
+    bool has_text_ = false, has_area_ = false;  // this line
+};
