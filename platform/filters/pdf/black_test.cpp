@@ -123,12 +123,50 @@ TEST_F(PdfFilter, printsBlackOfOtherColourSpaces)
     }
 }
 
+// What was blacked out can't be read. A black page stays even between dark photographs, and so does a grey one on it.
+TEST_F(PdfFilter, hidesBlackTextOnBlackAreas)
+{
+    const std::string
+        font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>",
+        plain = "/Resources<<" + font + ">>", half = "/Resources<</ExtGState<</H<</ca 0.5>>>>" + font + ">>",
+        spot = "/Resources<</ColorSpace<</S[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>" + font +
+               ">>",
+        area = "0 0 0 rg 1 1 6 2 re f ", letter = "BT /F 2 Tf 3 1.3 Td (n) Tj ET ",
+        two = "0 0 0 rg 1 1 2 2 re f 4 1 2 2 re f ", blended = "/H gs 1 0 0 rg 7.5 0 0.5 1 re f ";
+    const struct {
+        const char* what;
+        PAGE page;
+        bool even;  // the place in the middle is as the area
+    } cases[] = {
+        {"text", {plain, area + letter}, true},
+        {"grey text", {plain, area + "0 g " + letter}, true},
+        {"text that the area doesn't cover", {plain, area + "BT /F 2 Tf 3 2 Td (n) Tj ET "}, true},
+        {"beside a spot colour", {spot, area + letter + "/S cs 1 scn 0 0 0.5 0.5 re f"}, true},
+        {"where colours blend", {half, area + letter + blended}, true},
+        {"white text", {plain, area + "1 g " + letter}, false},
+        {"a black page between photographs", {plain, "0 g 0 0 8 4 re f " + two}, false},
+        {"the like where colours blend", {half, "0 g 0 0 8 4 re f " + two + blended}, false},
+    };
+    std::vector<PAGE> document;
+    for (const auto& c : cases) document.push_back(c.page);
+    for (const unsigned depth : {0u, unsigned(OPTION3_16BIT)}) {
+        pagesetup.options3 = depth;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf(document), pages, 720, 720), 1);
+        for (std::size_t i = 0; i < std::size(cases); ++i) {
+            const PIXEL beside = pages.at(i).at(15, 15), middle = pages[i].at(36, 18);
+            EXPECT_GT(beside.values[0], 99u) << cases[i].what;
+            EXPECT_EQ(middle == beside, cases[i].even) << cases[i].what << ": " << middle << "on " << beside;
+        }
+    }
+}
+
 // Where there is no bold font, programs make letters thicker by a line around them.
 TEST_F(PdfFilter, printsThickenedBlackTextWithBlackInk)
 {
     const std::string resources =
         "/Resources<</ExtGState<</H<</ca 0.5>>>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>";
-    const std::string text = "0 0 0 rg 0 0 0 RG 1 w BT 2 Tr /F 4 Tf 2 0 Td (n) Tj ET ",
+    const std::string text = "0 0 0 rg 0 0 0 RG 1 w BT 2 Tr /F 4 Tf 2 0 Td [(n) 9 (')] TJ ET ",
                       red = "1 0 0 RG BT /F 4 Tf 2 0 Td (n) Tj ET ", group = "/Group<</S/Transparency/CS/DeviceRGB>>";
     std::vector<DRAWN> pages;
     ASSERT_EQ(draw(pdf({{resources, text},

@@ -52,8 +52,9 @@ constexpr const char* KEEP_EPS_CORNER =
 constexpr const char* KEEP_BLACK_TEXT = "<< /TextKPreserve 1 >> setpagedevice";
 
 // The older reader converts a colour for whatever it has drawn last, so the black of a text behind an area would get
-// four inks. It asks for this switch before each operator. Here an empty text is measured before each one, and then the
-// black generation is set, which makes Ghostscript convert the colour anew.
+// four inks. It asks for this switch before each operator, and before each operand too, but those aren't executable.
+// Here an empty text is measured before each text, and then the black generation is set, which makes Ghostscript convert
+// the colour anew.
 //
 // Programs that have no bold font fill and stroke letters. To Ghostscript the strokes are lines, and black ones in RGB
 // would get four inks around the one of the letters. Here they become a black of grey, which is black ink alone. On
@@ -61,12 +62,12 @@ constexpr const char* KEEP_BLACK_TEXT = "<< /TextKPreserve 1 >> setpagedevice";
 // The operator that writes them gets one in its place that ends with the document's colour space: what follows may give
 // new values in it.
 constexpr const char* TELL_TEXT_FROM_AREAS =
-    "userdict /StrokesText false put /PDFDEBUG {"
+    "userdict /StrokesText false put /PDFDEBUG { dup xcheck {"
     " dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark } if"
     " dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if"
     " dup /Tr eq { userdict /StrokesText 5 index 4 mod dup 1 eq exch 2 eq or put } if"
     " StrokesText BlendsLight or { WritingOperators 1 index known { 2 copy known { WriteInGrey } if } if } if"
-    " false } bind def"
+    " } if false } bind def"
     " /WritingOperators << /Tj 0 /TJ 0 /' 0 /\" 0 >> def /SpacesOfLight << /DeviceRGB 0 /ICCBased 0 /CalRGB 0 >> def"
     " /IsBlack { SpacesOfLight currentcolorspace 0 get known"
     " { [ currentcolor ] dup length 3 eq exch { 0 eq and } forall } { false } ifelse } bind def"
