@@ -136,7 +136,7 @@ TEST_F(PdfFilter, hidesBlackTextBelowGroupsAndKeepsItsInkInThem)
 }
 
 // Pages that blend light lie beside others in a document.
-TEST_F(PdfFilter, printsTintsOfBlackInkAsLightOnPagesThatBlend)
+TEST_F(PdfFilter, printsGreysAsLightOnPagesThatBlend)
 {
     const std::string press = "default_cmyk.icc", folder = "/usr/share/color/icc/ghostscript/";
     fs::create_directories("lib/icc");
@@ -152,15 +152,21 @@ TEST_F(PdfFilter, printsTintsOfBlackInkAsLightOnPagesThatBlend)
         cmsDoTransform(to_lab, inks, &lab, 1);
         return lab.L;
     };
-    const std::string tints = "0 0 0 0.3 k 0 0 2 4 re f 0 0 0 0.5 k 2 0 2 4 re f 0 0 0 0.8 k 4 0 2 4 re f ";
-    std::vector<DRAWN> pages;
-    ASSERT_EQ(
-        draw(pdf({{"", tints}, {"/Resources<</ExtGState<</H<</ca 0.5>>>>>>", tints + "/H gs 1 0 0 rg 6 0 2 4 re f"}}),
-             pages),
-        1);
-    for (const unsigned x : {1, 3, 5}) {
-        EXPECT_GT(pages.at(1).at(x, 1).values[0], 0u) << "not drawn in light";
-        EXPECT_NEAR(lightness(pages[1].at(x, 1)), lightness(pages[0].at(x, 1)), 5) << x;
+    const std::string half = "/Resources<</ExtGState<</H<</ca 0.5>>>>/XObject<</P 3 0 R/Code 4 0 R>>>>",
+                      blended = " /H gs 1 0 0 rg 6 0 2 4 re f";
+    const std::vector<std::string> pictures{
+        stream("/Subtype/Image/Width 3/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "\xB2\x80\x05"),
+        stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 1/ColorSpace/DeviceGray", std::string(1, '\0'))};
+    for (const std::string greys : {"0 0 0 0.3 k 0 0 2 4 re f 0 0 0 0.5 k 2 0 2 4 re f 0 0 0 0.98 k 4 0 2 4 re f",
+                                    "0.7 g 0 0 2 4 re f 0.5 g 2 0 2 4 re f 0.02 g 4 0 2 4 re f",
+                                    "q 6 0 0 4 0 0 cm /P Do Q", "q 6 0 0 4 0 0 cm /Code Do Q"}) {
+        SCOPED_TRACE(greys);
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf({{half, greys}, {half, greys + blended}}, pictures), pages), 1);
+        for (const unsigned x : {1, 3, 5})
+            EXPECT_NEAR(lightness(pages.at(1).at(x, 1)), lightness(pages[0].at(x, 1)), 1);
+        const bool code = greys.find("Code") != greys.npos;
+        EXPECT_EQ(pages[1].at(3, 1) == (PIXEL{{0, 0, 0, 255}}), code) << "black ink alone";
     }
     cmsDeleteTransform(to_lab);
     cmsCloseProfile(from);

@@ -51,10 +51,13 @@ constexpr const char* KEEP_EPS_CORNER =
 // follow a text in its colour. As an argument, this would hold for the first page only.
 constexpr const char* KEEP_BLACK_TEXT = "<< /TextKPreserve 1 >> setpagedevice";
 
+// On pages that blend light, the preloaded library learns so which greys are a picture's (preload/tints.h).
+constexpr const char* TELL_PICTURES = "<< /ImageKPreserve 1 >> setpagedevice";
+
 // The older reader converts a colour for whatever it has drawn last, so the black of a text behind an area would get
 // four inks. It asks for this switch before each operator, and before each operand too, but those aren't executable.
-// Here an empty text is measured before each text, and then the black generation is set, which makes Ghostscript convert
-// the colour anew.
+// Here an empty text is measured before each text, and then the black generation is set, which makes Ghostscript
+// convert the colour anew.
 //
 // Programs that have no bold font fill and stroke letters. To Ghostscript the strokes are lines, and black ones in RGB
 // would get four inks around the one of the letters. Here they become a black of grey, which is black ink alone. On
@@ -288,6 +291,7 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     }
     if (!drawing.in_bands) list.push_back("-dMaxBitmap=" + largestPicture());
     if (!on_a_screen) list.insert(list.end(), {"-c", KEEP_BLACK_TEXT, "-f"});
+    if (drawing.blends_light) list.insert(list.end(), {"-c", TELL_PICTURES, "-f"});
     if (!drawing.postscript && drawing.reader == OLDER_READER)
         list.insert(list.end(), {"-c", drawing.blends_light ? "/BlendsLight true def" : "/BlendsLight false def",
                                  BOX_MISSING_CHARACTERS, TELL_TEXT_FROM_AREAS, AROUND_EACH_PICTURE, "-f"});
@@ -317,7 +321,10 @@ std::optional<KXPROGRAM> commandFor(const DRAWING& drawing)
                       .pixels = 1};
     program.environment.insert(program.environment.end(), {"TMPDIR=" + scratch, "GS_OPTIONS=", "LD_PRELOAD=./preload"});
     if (inksAreSeenAsLight(drawing)) program.environment.push_back("KX_INKS_ARE_SEEN_AS_LIGHT=1");
-    if (drawing.blends_light) program.environment.push_back("KX_MARK_BLACK_INK=1");
+    if (drawing.blends_light) {
+        program.environment.push_back("KX_MARK_BLACK_INK=" + std::to_string(drawing.intent));
+        if (drawing.black_point) program.environment.push_back("KX_BLACK_POINT=1");
+    }
     if (drawing.black_ink_is_black) program.environment.push_back("KX_BLACK_INK_IS_BLACK=1");
     return program;
 }

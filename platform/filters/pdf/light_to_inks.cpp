@@ -1,7 +1,5 @@
 #include "light_to_inks.h"
 
-#include "preload/marked_black.h"
-
 #include "kxlib/colour/icc.h"
 #include "kxlib/raster/kernels.h"
 #include "kxlib/raster/scratch.h"
@@ -14,6 +12,7 @@ constexpr unsigned TEXT = 1, PICTURE = 2;  // what Ghostscript says of a pixel
 struct PLAINPIXELS {
     const std::uint8_t *marks, *red, *green, *blue;
     bool blank_white, text_is_marked;
+    LIGHT black_ink;
 
     template <class Sample> void correct(Sample* __restrict inks, unsigned width) const
     {
@@ -29,7 +28,8 @@ struct PLAINPIXELS {
             const bool is_grey = (red[x] == green[x]) & (green[x] == blue[x]);
             const bool is_seen = !text_is_marked | (marks[x] == TEXT) | !is_grey;
             // In a photograph, black ink alone would be a light spot in its shadows.
-            const bool black = is_text ? is_black & is_seen : is_marked & !is_picture;
+            const bool is_black_ink = (red[x] == black_ink[0]) & (green[x] == black_ink[1]) & (blue[x] == black_ink[2]);
+            const bool black = is_text ? is_black & is_seen : (is_marked & !is_picture) | is_black_ink;
             const bool white = ((red[x] & green[x] & blue[x]) == 255) & (blank_white | !marks[x]);
             const Sample colours = black | white ? Sample{} : full, black_ink = black ? full : Sample{};
             inks[x] &= colours;
@@ -48,6 +48,7 @@ std::unique_ptr<LIGHTTOINKS> LIGHTTOINKS::make(const std::string& rgb_profile, c
     auto made = std::make_unique<LIGHTTOINKS>();
     made->text_is_marked_ = text_is_marked;
     made->bits_ = bits;
+    made->black_ink_ = lightOfTints(press_profile, rgb_profile, intent, black_point)[0];
     constexpr unsigned absolute = 3;  // gives paper a colour, but not where nothing is drawn
     made->blank_white_ = intent != absolute;
     made->colours_ = KXCMSInit({.source = ICC_RGB,
@@ -65,7 +66,8 @@ void LIGHTTOINKS::convert(const std::uint8_t* pixels, void* planes, unsigned wid
     SCRATCH scratch;
     std::uint8_t* const light = scratch.bytes(std::size_t{width} * 4);
     KX_pixelToInterleavedLine(pixels, light, width, 1, 4, 8);
-    const PLAINPIXELS plain{light, light + width, light + 2 * width, light + 3 * width, blank_white_, text_is_marked_};
+    const PLAINPIXELS plain{light,        light + width,   light + 2 * width, light + 3 * width,
+                            blank_white_, text_is_marked_, black_ink_};
     if (bits_ == 8) {
         KXCMSConvert(*colours_, plain.red, planes, width);
         plain.correct(static_cast<std::uint8_t*>(planes), width);

@@ -2,6 +2,8 @@
 // Lines of a page that was drawn as on a screen, because its colours blend there, converted into the inks of a press.
 // Black text becomes black ink alone, and so do lines and areas that have it in the document (preload/marked_black.h).
 
+#include "preload/tints.h"
+
 #include "kxlib/colour/transform.h"
 
 #include <cstdint>
@@ -19,5 +21,6 @@ public:
 private:
     std::unique_ptr<KXCMS> colours_;
     unsigned bits_ = 8;
+    LIGHT black_ink_{};
     bool blank_white_ = true, text_is_marked_ = false;
 };

@@ -1,8 +1,8 @@
 #include "black_and_white.h"
 
-#include "marked_black.h"
 #include "replaced.h"
 #include "samples.h"
+#include "tints.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -19,12 +19,14 @@ const cmsContext grey_to_light = cmsCreateContext(nullptr, nullptr);  // full bl
 const cmsContext lab_to_inks = cmsCreateContext(nullptr, nullptr);
 const cmsContext black_to_light = cmsCreateContext(nullptr, nullptr);  // black ink alone is an even grey
 const cmsContext grey_to_mask = cmsCreateContext(nullptr, nullptr);    // of so many per cent lets so many through
-const cmsContext grey_to_mark = cmsCreateContext(nullptr, nullptr);    // full black is that of marked_black.h
+const cmsContext to_tints = cmsCreateContext(nullptr, nullptr);   // greys and black ink alone are light as in tints.h,
+const cmsContext to_marked = cmsCreateContext(nullptr, nullptr);  // and full black is that of marked_black.h
 const cmsContext marks[] = {grey_to_black,  text_to_inks, grey_to_light, lab_to_inks,
-                            black_to_light, grey_to_mask, grey_to_mark};
+                            black_to_light, grey_to_mask, to_tints,      to_marked};
 
-// Ghostscript asks for the colours of text with these intents, since it is told to keep black text.
-bool isText(cmsUInt32Number intent)
+// Ghostscript asks with these intents for the colours of what it is told to keep black: text on pages drawn in inks,
+// pictures on those that blend light.
+bool isKept(cmsUInt32Number intent)
 {
     return intent >= INTENT_PRESERVE_K_ONLY_PERCEPTUAL && intent <= INTENT_PRESERVE_K_ONLY_SATURATION;
 }
@@ -41,35 +43,44 @@ bool blackInkIsMarked()
     return set;
 }
 
-void putMarkedBlack(const SAMPLES& light, cmsUInt32Number pixel)
+const TINTS& tints()
 {
-    for (unsigned channel = 0; channel < 3; ++channel)
-        light.put(pixel, channel, std::uint16_t(MARKED_BLACK[channel] * STEP));
+    static const TINTS made =
+        lightOfTints("press.icc", "rgb.icc", unsigned(std::atoi(std::getenv("KX_MARK_BLACK_INK"))),
+                     std::getenv("KX_BLACK_POINT") != nullptr);
+    return made;
 }
 
-// What is nearly black ink alone lies between, so that pictures stay smooth. On pages that become inks again, tints of
-// black keep the lightness that they have on a press, and only full black is black.
+// Of a grey, and of black ink alone that leaves as much light.
+std::uint16_t lightOfGrey(cmsContext mark, unsigned grey, unsigned channel)
+{
+    if (mark == black_to_light) return std::uint16_t(grey);
+    const LIGHT& light = mark == to_marked && grey == 0 ? MARKED_BLACK : tints()[(grey + STEP / 2) / STEP];
+    return std::uint16_t(light[channel] * STEP);
+}
+
+// What is nearly black ink alone lies between, so that pictures stay smooth.
 void convertBlackToLight(cmsHTRANSFORM transform, const SAMPLES& inks, const SAMPLES& light, cmsUInt32Number pixels)
 {
     constexpr int near = 8 * STEP;
+    const cmsContext mark = cmsGetTransformContextID(transform);
     const cmsUInt32Number in = cmsGetTransformInputFormat(transform), out = cmsGetTransformOutputFormat(transform);
     std::uint8_t black_bytes[16] = {}, grey_bytes[16] = {};
     const SAMPLES black(in, black_bytes, 1), grey(out, grey_bytes, 1);
     for (unsigned pixel = 0; pixel < pixels; ++pixel) {
         const unsigned tint = inks.get(pixel, 3);
         const int others = int(std::max({inks.get(pixel, 0), inks.get(pixel, 1), inks.get(pixel, 2)}));
-        const int distance = others + (blackInkIsMarked() ? int(FULL - tint) : 0);
-        if (tint == 0 || distance >= near) continue;
-        if (distance == 0) {
-            for (unsigned channel = 0; channel < 3; ++channel) light.put(pixel, channel, std::uint16_t(FULL - tint));
-            if (blackInkIsMarked()) putMarkedBlack(light, pixel);
+        if (tint == 0 || others >= near) continue;
+        if (others == 0) {
+            for (unsigned channel = 0; channel < 3; ++channel)
+                light.put(pixel, channel, lightOfGrey(mark, FULL - tint, channel));
             continue;
         }
         black.put(0, 3, std::uint16_t(tint));
         REPLACED(cmsDoTransform)(transform, black_bytes, grey_bytes, 1);
         for (unsigned channel = 0; channel < 3; ++channel) {
-            const int change = int(FULL - tint) - int(grey.get(0, channel));
-            const int changed = int(light.get(pixel, channel)) + change * (near - distance) / near;
+            const int change = int(lightOfGrey(mark, FULL - tint, channel)) - int(grey.get(0, channel));
+            const int changed = int(light.get(pixel, channel)) + change * (near - others) / near;
             light.put(pixel, channel, std::uint16_t(std::clamp(changed, 0, int(FULL))));
         }
     }
@@ -99,9 +110,10 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
     };
     if (T_BYTES(in) != 2 || T_BYTES(out) != 2) return nullptr;
     const cmsColorSpaceSignature source = cmsGetColorSpace(from), result = cmsGetColorSpace(to);
+    if (result == cmsSigRgbData && blackInkIsMarked() && (source == cmsSigCmykData || isDeviceGrey(from)))
+        return create(isKept(intent) ? to_tints : to_marked);
     if (source == cmsSigCmykData && result == cmsSigRgbData && blackInkIsBlack()) return create(black_to_light);
     if (source == cmsSigGrayData && result == cmsSigGrayData) return create(grey_to_mask);
-    if (source == cmsSigGrayData && result == cmsSigRgbData && blackInkIsMarked()) return create(grey_to_mark);
     if (result != cmsSigCmykData || intent == INTENT_ABSOLUTE_COLORIMETRIC) return nullptr;
     if (source == cmsSigLabData) return create(lab_to_inks);
     if (source == cmsSigGrayData) {
@@ -110,7 +122,7 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
         if (!grey || isBlackAlone(grey)) return grey;
         cmsDeleteTransform(grey);
     }
-    if ((source != cmsSigGrayData && source != cmsSigRgbData) || !isText(intent)) return nullptr;
+    if ((source != cmsSigGrayData && source != cmsSigRgbData) || !isKept(intent)) return nullptr;
     flags |= cmsFLAGS_NOOPTIMIZE;  // a table takes longer than the few colours of a text
     return create(text_to_inks);
 }
@@ -122,11 +134,12 @@ bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
     const cmsUInt32Number in = cmsGetTransformInputFormat(transform), out = cmsGetTransformOutputFormat(transform);
     const unsigned channels = T_CHANNELS(in);
     const bool known = SAMPLES::known(in, channels) && SAMPLES::known(out, T_CHANNELS(out));
-    if ((mark != grey_to_black && mark != grey_to_mask) || !known)
+    const bool is_light = mark == black_to_light || mark == to_tints || mark == to_marked;
+    if ((mark != grey_to_black && mark != grey_to_mask && !(is_light && channels == 1)) || !known)
         REPLACED(cmsDoTransform)(transform, from, to, pixels);
     if (!known) return true;
     const SAMPLES source(in, from, pixels), inks(out, to, pixels);
-    if (mark == black_to_light) {
+    if (is_light && channels == 4) {
         convertBlackToLight(transform, source, inks, pixels);
         return true;
     }
@@ -146,7 +159,9 @@ bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
     constexpr unsigned neutral = 128 * STEP;  // of a* and b*
     for (unsigned pixel = 0; pixel < pixels; ++pixel)
         if (mark == grey_to_mask) inks.put(pixel, 0, std::uint16_t(source.get(pixel, 0)));
-        else if (mark == grey_to_mark && isBlack(pixel)) putMarkedBlack(inks, pixel);
+        else if (is_light)
+            for (unsigned channel = 0; channel < 3; ++channel)
+                inks.put(pixel, channel, lightOfGrey(mark, source.get(pixel, 0), channel));
         else if (mark == grey_to_black) put(pixel, 0, FULL - source.get(pixel, 0));
         else if (mark == text_to_inks && isBlack(pixel)) put(pixel, 0, FULL);
         else if (mark == grey_to_light && isBlack(pixel)) put(pixel, FULL, FULL);
