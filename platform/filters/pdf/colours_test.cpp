@@ -152,7 +152,8 @@ TEST_F(PdfFilter, printsGreysAsLightOnPagesThatBlend)
         cmsDoTransform(to_lab, inks, &lab, 1);
         return lab.L;
     };
-    const std::string half = "/Resources<</ExtGState<</H<</ca 0.5>>>>/XObject<</P 3 0 R/Code 4 0 R>>>>",
+    const std::string half = "/Group<</S/Transparency/CS/DeviceRGB>>"
+                             "/Resources<</ExtGState<</H<</ca 0.5>>>>/XObject<</P 3 0 R/Code 4 0 R>>>>",
                       blended = " /H gs 1 0 0 rg 6 0 2 4 re f";
     const std::vector<std::string> pictures{
         stream("/Subtype/Image/Width 3/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "\xB2\x80\x05"),

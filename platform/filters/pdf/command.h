@@ -1,7 +1,7 @@
 #pragma once
-// What a Ghostscript process is asked to draw, and the command that asks it: arguments, PostScript for its interpreter,
-// and the environment of the library that is loaded into it. Much of it holds for version 10.0 alone; see "Ghostscript"
-// in docs/architecture.md before another one is installed.
+// What a Ghostscript process is asked to draw, and the command that asks it: arguments, with PostScript for its
+// interpreter (interpreter.h), and the environment of the library that is loaded into it. Much of it holds for version
+// 10.0 alone; see "Ghostscript" in docs/architecture.md before another one is installed.
 
 #include "kxlib/system/process.h"
 
@@ -26,8 +26,8 @@ struct DRAWING {
     unsigned most_spots = 60;              // in a document; further ones are drawn in the colour that it has for them
     std::vector<std::string> only_plates;  // of these spot colours, used or not; none: of those that the page uses
     bool rgb = false;           // pages without such plates are drawn in the RGB profile, not in the press profile
-    bool blends_light = false;  // these pages are drawn so for any printer, then converted into the press profile
-    bool black_ink_is_black = false;  // there too; else black ink alone is as light as in the press profile
+    bool blends_light = false;  // these pages are drawn so for any printer, then converted (light_to_inks.h)
+    bool black_ink_is_black = false;  // of pages that stay light; else it is as light as in the press profile
     unsigned bits = 8;
     double x_resolution = 0, y_resolution = 0;
     unsigned first = 1, last = 0;  // pages; 0 = to the end

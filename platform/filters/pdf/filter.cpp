@@ -123,7 +123,6 @@ DRAWING READER::drawingFor(KIND kind) const
     run.spots = has_plates;
     run.most_spots = std::min(run.most_spots, unsigned(spots.size()));
     run.blends_light = blends_light;
-    run.black_ink_is_black |= blends_light;
     if (newer_reader) run.reader = NEWER_READER;
     if (has_mixtures)
         for (const auto& [name, lab] : spots) run.only_plates.push_back(name);

@@ -27,8 +27,8 @@ struct PLAINPIXELS {
             // Where there is more than text, something may hide it. Then nothing is left of the mark, which is no grey.
             const bool is_grey = (red[x] == green[x]) & (green[x] == blue[x]);
             const bool is_seen = !text_is_marked | (marks[x] == TEXT) | !is_grey;
-            // In a photograph, black ink alone would be a light spot in its shadows.
             const bool is_black_ink = (red[x] == black_ink[0]) & (green[x] == black_ink[1]) & (blue[x] == black_ink[2]);
+            // In a photograph, a colour like the mark would become a light spot.
             const bool black = is_text ? is_black & is_seen : (is_marked & !is_picture) | is_black_ink;
             const bool white = ((red[x] & green[x] & blue[x]) == 255) & (blank_white | !marks[x]);
             const Sample colours = black | white ? Sample{} : full, black_ink = black ? full : Sample{};

@@ -1,6 +1,17 @@
 #pragma once
-// Lines of a page that was drawn as on a screen, because its colours blend there, converted into the inks of a press.
-// Black text becomes black ink alone, and so do lines and areas that have it in the document (preload/marked_black.h).
+// The road of a page whose half transparent colours are those of a screen, to a printer with the inks of a press.
+//
+// The inspection finds such pages (inspection/groups.h). Ghostscript draws them in light, since that is how their
+// colours blend, and says of each pixel whether text, a picture or an area lies there (command.cpp). Here they are
+// converted into inks. On the other pages of a document, black text, greys and tints of black ink are black ink alone,
+// and on these they look alike:
+// - Greys and tints get the light that they leave on the press (preload/tints.h), so they are as pale as there.
+// - Full black ink and the full black of a grey are black ink again. In pictures the pixels are told by the light that
+//   it leaves; so a QR code is sharp, and nothing shows in a photograph. Elsewhere it blends as the black of a screen
+//   and has a mark (MARKED_BLACK), since an area of that black has all inks.
+// - Black text is black ink. Ghostscript doesn't say whether text lies above or below what else a pixel has. So its
+//   older reader marks black letters, too (interpreter.cpp): where no mark is left, something hides them.
+// In the end, as on any page, text on a black area takes the area's inks (black_on_black.h).
 
 #include "preload/tints.h"
 

@@ -8,6 +8,7 @@
 #include <string>
 
 using LIGHT = std::array<std::uint8_t, 3>;  // red, green, blue
+
 // Except in pictures, full black ink gets this mark in place of its own colour. It is nearly the black of RGB, as which
 // it is to blend, and hardly any gradient meets it on its way to black. It has a part of each primary, so that
 // something of it is left below a highlighter of any colour.

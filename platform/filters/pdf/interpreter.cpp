@@ -1,0 +1,221 @@
+#include "interpreter.h"
+
+#include <cstdio>
+
+// Behind each procedure stands what it finds on the stack and what it leaves there: % before -> after
+namespace interpreter {
+
+const char* const announce_pages = R"(
+<< /EndPage {  % number reason -> whether it is printed
+    exch pop 2 ne dup {
+        currentdevice getdeviceprops .dicttomark /HWSize get (%stderr) (w) file
+        exch 1 index (@page) writestring
+        { 1 index ( ) writestring 20 string cvs 1 index exch writestring } forall
+        dup (\n) writestring flushfile
+    } if
+} >> setpagedevice)";
+
+// Ghostscript then sets the device up once more and forgets where the picture's corner is.
+const char* const keep_eps_corner = R"(
+<< /Install {  % ->
+    currentpagedevice /SeparationColorNames get length 0 gt {
+        [ systemdict /EPSBoundingBoxString get cvx exec ] dup length 4 eq
+        { aload pop pop pop neg exch neg exch translate } { pop } ifelse
+    } if
+} >> setpagedevice)";
+
+// So text stays sharp. In pictures and areas the other inks make black deeper, but for areas that follow a text in its
+// colour. As an argument, this would hold for the first page only.
+const char* const keep_black_text = "<< /TextKPreserve 1 >> setpagedevice";
+
+const char* const tell_pictures = "<< /ImageKPreserve 1 >> setpagedevice";
+
+// ---- spot colours --------------------------------------------------------------------------------------------------
+
+namespace {
+
+std::string namesOf(const std::vector<std::string>& spots)
+{
+    std::string names;
+    for (const std::string& spot : spots) {
+        names += " (";
+        for (const char c : spot) {
+            char code[8];
+            std::snprintf(code, sizeof code, "\\%03o", static_cast<unsigned char>(c));
+            names += code;
+        }
+        names += ") cvn";
+    }
+    return names;
+}
+
+// Colours with other names are drawn as the document converts them.
+std::string orderOf(const std::vector<std::string>& spots)
+{
+    return "/SeparationOrder [ /Cyan /Magenta /Yellow /Black" + namesOf(spots) + " ]";
+}
+
+}  // namespace
+
+std::string announcePlates(const std::vector<std::string>& spots)
+{
+    return "<< /SeparationColorNames [" + namesOf(spots) + " ] " + orderOf(spots) + " >> setpagedevice";
+}
+
+// Both readers count the spot colours of a page before they draw it, but don't look everywhere. The device would draw
+// no more plates than that, and write whatever its memory holds for the others. Without a count it would find them
+// itself, but then something half transparent in an RGB group makes it crash.
+std::string drawAllPlates(unsigned count)
+{
+    return "/newpdf_device_setup [ /dup cvx /NumSpots " + std::to_string(count) +
+           " /put cvx /newpdf_device_setup load /exec cvx ] cvx def";
+}
+
+// The older reader announces a plate for each spot colour that a page lists: films would be made of those that it never
+// uses, and mixtures would get plates. The list stands in userdict when the reader takes it into what it asks of the
+// device for the page, and nothing else can be put in its place: so here userdict answers with these when it is asked
+// for that list, and takes the count of plates out of the reader's hands (see drawAllPlates).
+std::string announceOnly(const std::vector<std::string>& spots, unsigned count)
+{
+    return "/UserDictionary userdict def\n"
+           "/userdict {  % -> userdict, or with the name of the list: name -> dictionary with that list\n"
+           "    UserDictionary count 1 gt { 1 index /SeparationColorNames eq {\n"
+           "        pop /PageSpotColors " +
+           std::to_string(count) + " def << /SeparationColorNames [" + namesOf(spots) + " ] >> " +
+           (spots.empty() ? "" : orderOf(spots) + " def") + "\n    } if } if\n} def";
+}
+
+// ---- the older reader ----------------------------------------------------------------------------------------------
+
+// A font that stands in for one that isn't embedded may lack characters of the text, and Ghostscript draws nothing in
+// their place without a word. Here such a character becomes a crossed box, and is told of once a page. Only fonts that
+// come from Ghostscript's own files lie in global memory. The box is an encrypted outline as in all Type 1 fonts.
+const char* const box_missing_characters = R"(
+/CrossedBox <10bf317079c82f06330da0f68151f41871bf73f3e9f5342bf5b6063acee8d1d58eba1be4521cb9a37954ba16ec1c916b0e6b
+bd2b46b6050a4b0f5d26cfa65dee0b7529d8c4daa15ee09b> def
+/SeenAsNothing << [ /.notdef /.null /CR /nonmarkingreturn /nbspace /nonbreakingspace /uni00A0 /sfthyphen /softhyphen
+    /uni00AD ] { true } forall >> def
+/MissingCharacters 10 dict def
+
+/TellOfMissing {  % name ->
+    MissingCharacters 1 index known { pop } {
+        MissingCharacters exch true put
+        (%stderr) (w) file dup (@missing ) writestring
+        dup currentfont /FontInfo get /FamilyName get writestring dup (\n) writestring flushfile
+    } ifelse
+} bind def
+
+/DrawAsBox {  % name -> ; the current font is a copy that has the box under that name
+    currentfont true .copyfontdict dup /CharStrings get dup length 1 add dict copy
+    dup 4 -1 roll CrossedBox put 1 index /CharStrings 3 -1 roll put
+    /WithBoxes exch definefont setfont
+} bind def
+
+/LookForMissing {  % string ->
+    { currentfont /Encoding get exch get
+      SeenAsNothing 1 index known currentfont /CharStrings get 2 index known or
+      { pop } { dup TellOfMissing DrawAsBox } ifelse } forall
+} bind def
+
+/BoxMissingCharacters {  % string, or array of strings and numbers ->
+    currentfont /FontType get 1 eq { currentfont /Private get gcheck {
+        dup type /stringtype eq { LookForMissing } {
+            { dup type /stringtype eq { LookForMissing } { pop } ifelse } forall
+        } ifelse
+    } if } if
+} bind def)";
+
+// The older reader converts a colour for whatever it has drawn last, so the black of a text behind an area would get
+// four inks. It asks for the switch PDFDEBUG before each operator, and before each operand too, but those aren't
+// executable. Here an empty text is measured before each text, and then the black generation is set, which makes
+// Ghostscript convert the colour anew.
+//
+// Programs that have no bold font fill and stroke letters. To Ghostscript the strokes are lines, and black ones in RGB
+// would get four inks around the one of the letters. Here they become a black of grey, which is black ink alone. On
+// pages that blend light all black letters do, which tells them from what hides them (light_to_inks.h).
+std::string tellTextFromAreas(bool blends_light)
+{
+    return std::string("/BlendsLight ") + (blends_light ? "true" : "false") + R"( def
+userdict /StrokesText false put
+/WritingOperators << /Tj 0 /TJ 0 /' 0 /" 0 >> def
+/SpacesOfLight << /DeviceRGB 0 /ICCBased 0 /CalRGB 0 >> def
+
+/IsBlack {  % -> whether the current colour is the black of RGB
+    SpacesOfLight currentcolorspace 0 get known
+    { [ currentcolor ] dup length 3 eq exch { 0 eq and } forall } { false } ifelse
+} bind def
+
+% The new operator ends with the document's colour space: what follows may give new values in it.
+/WriteInGrey {  % operators name -> operators with another one under that name, name
+    dup 3 -1 roll 1 index get  % name name procedure
+    StrokesText {
+        .swapcolors
+        IsBlack {
+            [ exch /exec load /.swapcolors load currentcolorspace /setcolorspace load /.swapcolors load ] cvx
+            0 setgray
+        } if
+        .swapcolors
+    } if
+    BlendsLight { IsBlack { [ exch /exec load currentcolorspace /setcolorspace load ] cvx 0 setgray } if } if
+    << 3 1 roll >> exch
+} bind def
+
+/PDFDEBUG {  % operands count operators name -> the same, and false
+    dup xcheck {
+        dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark } if
+        dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if
+        dup /Tr eq { userdict /StrokesText 5 index 4 mod dup 1 eq exch 2 eq or put } if
+        StrokesText BlendsLight or { WritingOperators 1 index known { 2 copy known { WriteInGrey } if } if } if
+    } if
+    false
+} bind def)";
+}
+
+// The older reader asks for the switch PDFSTOPONERROR before it draws a picture. So two things can be added that it
+// lacks. A picture that is finer than the print is scaled down, since lines would be lost if some of its pixels were
+// left out. And a look at the data follows the drawing, which says nothing when they end before the last row. What lies
+// outside the page isn't read, so only data without a further byte are too short.
+const char* const around_each_picture = R"(
+/Pixels {  % picture -> the dictionary that describes its pixels: its own, or that beside its mask
+    dup /DataDict .knownget { exch pop } if
+} bind def
+
+/Length {  % x y -> length
+    dup mul exch dup mul add sqrt
+} bind def
+
+/ScaleDown {  % picture ->
+    Pixels dup /Width get 1 0 dtransform Length gt 1 index /Height get 0 1 dtransform Length gt or
+    { /Interpolate true put } { pop } ifelse
+} bind def
+
+/DataHaveEnded {  % picture -> whether they have, before its last row
+    Pixels dup /Width get 1 index /Decode get length 2 idiv mul 1 index /BitsPerComponent get mul 7 add 8 idiv
+    1 index /Height get 1 sub mul exch /DataSource get  % bytes of the rows before the last, data
+    dup .fileposition 3 -1 roll le { read not } { false } ifelse
+} bind def
+
+/TellOfCutPicture {  % picture ->
+    mark exch { DataHaveEnded } stopped { true } if
+    { (%stderr) (w) file dup (@damaged its data end too early\n) writestring flushfile } if
+    cleartomark
+} bind def
+
+/PDFSTOPONERROR {  % picture procedure -> picture, procedure that looks at the data too, false; else only -> false
+    count 1 gt { 1 index type /dicttype eq { 1 index /ImageType known {
+        1 index ScaleDown
+        [ exch /exec load 3 index /TellOfCutPicture load /exec load ] cvx
+    } if } if } if
+    false
+} bind def)";
+
+// ---- the newer reader ----------------------------------------------------------------------------------------------
+
+const char* const warn_at_once = R"(
+/newpdf_gather_parameters [  % -> dictionary
+    /newpdf_gather_parameters load /exec cvx
+    /dup cvx /VerboseWarnings true /put cvx
+    /dup cvx /VerboseErrors true /put cvx
+] cvx def)";
+
+}  // namespace interpreter

@@ -1,0 +1,28 @@
+#pragma once
+// PostScript for Ghostscript's interpreter, which runs it before the document. It makes up for what the readers of PDF
+// files lack, through names and switches inside them (see "Ghostscript" in docs/architecture.md).
+
+#include <string>
+#include <vector>
+
+namespace interpreter {
+
+// For any document.
+extern const char* const
+    announce_pages;  // says each page's size before its first byte: the plain 16-bit device doesn't
+extern const char* const keep_eps_corner;  // where an EPS file's comments name spot colours
+extern const char* const keep_black_text;  // black text is black ink alone
+extern const char* const tell_pictures;    // greys of pictures are converted apart (preload/tints.h)
+std::string announcePlates(const std::vector<std::string>& spots);
+
+// For the older reader. These belong together, in this order.
+extern const char* const box_missing_characters;
+std::string tellTextFromAreas(bool blends_light);
+extern const char* const around_each_picture;
+std::string announceOnly(const std::vector<std::string>& spots, unsigned count);  // `count` plates, for these colours
+
+// For the newer reader.
+extern const char* const warn_at_once;  // else it says what can't be drawn after the last page, without a number
+std::string drawAllPlates(unsigned count);
+
+}  // namespace interpreter
