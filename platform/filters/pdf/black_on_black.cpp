@@ -17,6 +17,17 @@ constexpr int TOLERANCE = 12;
 // No letter takes more of the page's width, however large the page is.
 constexpr unsigned LETTERS_IN_A_LINE = 4;
 
+// With the inks left of it: they are the area's own, whichever black it has.
+template <class Sample> void fill(const SCANLINEBUF& line, unsigned first, unsigned end)
+{
+    for (unsigned plate = 0; plate < line.channels; ++plate) {
+        auto* const samples = reinterpret_cast<Sample*>(line.plane(plate));
+        std::fill(samples + first, samples + end, samples[first - 1]);
+    }
+}
+
+bool isNoArea(std::uint8_t mark) { return mark != AREA; }
+
 }  // namespace
 
 BLACKONBLACK::BLACKONBLACK(const std::string& rgb_profile, const std::string& press_profile, unsigned intent,
@@ -58,15 +69,6 @@ template <class Sample> void BLACKONBLACK::mark(const SCANLINEBUF& line)
     has_area_ = all & AREA;
 }
 
-// With the inks left of it: they are the area's own, whichever black it has.
-template <class Sample> void BLACKONBLACK::fill(const SCANLINEBUF& line, unsigned first, unsigned end) const
-{
-    for (unsigned plate = 0; plate < line.channels; ++plate) {
-        auto* const samples = reinterpret_cast<Sample*>(line.plane(plate));
-        std::fill(samples + first, samples + end, samples[first - 1]);
-    }
-}
-
 void BLACKONBLACK::hideText(const SCANLINEBUF& line)
 {
     marks_.resize(line.width, GROUND);  // above the first line
@@ -76,16 +78,19 @@ void BLACKONBLACK::hideText(const SCANLINEBUF& line)
     else mark<std::uint8_t>(line);
     if (!has_text_) return;
     const unsigned width = line.width, widest = width / LETTERS_IN_A_LINE;
-    std::uint8_t* const marks = marks_.data();
+    std::uint8_t *const marks = marks_.data(), *const above = above_.data();
     for (unsigned end = 0; end < width;) {
         const void* const next = std::memchr(marks + end, TEXT, width - end);
         if (!next) return;
         const unsigned first = unsigned(static_cast<const std::uint8_t*>(next) - marks);
         for (end = first; end < width && marks[end] == TEXT;) ++end;
-        // A black page may show between photographs with black edges, and must stay even there.
-        if (first == 0 || end == width || end - first > widest || std::memchr(&above_[first], GROUND, end - first)) {
+        const bool is_letter = first && end < width && end - first <= widest;
+        // A black page may show between photographs with black edges, and must stay even there. What has the area above
+        // all of it is no such page, however wide: in some scripts a whole word hangs on one line.
+        if (std::memchr(above + first, GROUND, end - first) ||
+            (!is_letter && std::any_of(above + first, above + end, isNoArea)))
             std::memset(marks + first, GROUND, end - first);
-        } else if (marks[first - 1] == AREA && marks[end] == AREA) {
+        else if (first && end < width && marks[first - 1] == AREA && marks[end] == AREA) {
             if (line.bits == 16) fill<std::uint16_t>(line, first, end);
             else fill<std::uint8_t>(line, first, end);
             std::memset(marks + first, AREA, end - first);

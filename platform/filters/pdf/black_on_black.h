@@ -20,7 +20,6 @@ public:
 
 private:
     template <class Sample> void mark(const SCANLINEBUF&);
-    template <class Sample> void fill(const SCANLINEBUF&, unsigned first, unsigned end) const;
 
     std::array<int, 4> area_{};                 // inks of an area's black, of 255
     std::vector<std::uint8_t> marks_, above_;   // a pixel each, of this line and the one before
