@@ -45,7 +45,7 @@ BLACKONBLACK::BLACKONBLACK(const std::string& rgb_profile, const std::string& pr
     std::ranges::copy(inks, area_.begin());
 }
 
-template <class Sample> void BLACKONBLACK::mark(const SCANLINEBUF& line)
+template <class Sample> bool BLACKONBLACK::mark(const SCANLINEBUF& line)
 {
     constexpr int full = Sample(~Sample{}), unit = full / 255;
     const unsigned width = line.width;
@@ -65,18 +65,16 @@ template <class Sample> void BLACKONBLACK::mark(const SCANLINEBUF& line)
         marks[x] = std::uint8_t(text * TEXT | area * AREA);
         all |= marks[x];
     }
-    has_text_ = all & TEXT;
-    has_area_ = all & AREA;
+    return all & TEXT;
 }
 
 void BLACKONBLACK::hideText(const SCANLINEBUF& line)
 {
-    marks_.resize(line.width, GROUND);  // above the first line
+    if (area_ == std::array<int, 4>{}) return;  // the profiles can't be read
+    marks_.resize(line.width, GROUND);          // above the first line
     above_.resize(line.width);
     std::swap(marks_, above_);
-    if (line.bits == 16) mark<std::uint16_t>(line);
-    else mark<std::uint8_t>(line);
-    if (!has_text_) return;
+    if (!(line.bits == 16 ? mark<std::uint16_t>(line) : mark<std::uint8_t>(line))) return;
     const unsigned width = line.width, widest = width / LETTERS_IN_A_LINE;
     std::uint8_t *const marks = marks_.data(), *const above = above_.data();
     for (unsigned end = 0; end < width;) {

@@ -19,9 +19,8 @@ public:
     void hideText(const SCANLINEBUF&);
 
 private:
-    template <class Sample> void mark(const SCANLINEBUF&);
+    template <class Sample> bool mark(const SCANLINEBUF&);  // true: there is text
 
-    std::array<int, 4> area_{};                 // inks of an area's black, of 255
-    std::vector<std::uint8_t> marks_, above_;   // a pixel each, of this line and the one before
-    bool has_text_ = false, has_area_ = false;  // this line
+    std::array<int, 4> area_{};                // inks of an area's black, of 255
+    std::vector<std::uint8_t> marks_, above_;  // a pixel each, of this line and the one before
 };
