@@ -20,7 +20,7 @@ const cmsContext lab_to_inks = cmsCreateContext(nullptr, nullptr);
 const cmsContext black_to_light = cmsCreateContext(nullptr, nullptr);  // black ink alone is an even grey
 const cmsContext grey_to_mask = cmsCreateContext(nullptr, nullptr);    // of so many per cent lets so many through
 const cmsContext to_tints = cmsCreateContext(nullptr, nullptr);   // greys and black ink alone are light as in tints.h,
-const cmsContext to_marked = cmsCreateContext(nullptr, nullptr);  // and full black is that of marked_black.h
+const cmsContext to_marked = cmsCreateContext(nullptr, nullptr);  // and full black is MARKED_BLACK
 const cmsContext marks[] = {grey_to_black,  text_to_inks, grey_to_light, lab_to_inks,
                             black_to_light, grey_to_mask, to_tints,      to_marked};
 
