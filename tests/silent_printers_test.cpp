@@ -9,6 +9,7 @@
 #include <csignal>
 #include <gmock/gmock.h>
 #include <regex>
+#include <set>
 #include <sys/mount.h>
 
 using namespace std::chrono_literals;
@@ -256,4 +257,83 @@ TEST(SilentPrinters, leaveTheirJobsToTheOthersOfTheirPool)
     EXPECT_TRUE(waitsToShareASheet(first)) << server.client("jobs");
     server.client("flush " + first.name);
     EXPECT_TRUE(waitUntil([&] { return left.received(9100).size() == 1; })) << server.client("jobs");
+}
+
+// Paper runs out in the middle of a page. Another printer has no power, and tells no status anyway.
+TEST(SilentPrinters, keepOnlyThePageThatTheyHaveBegunWith)
+{
+    const SHORTPAUSES pauses(20);
+    NETWORK network;
+    ASSERT_TRUE(network.works()) << NETWORK::missing;
+    std::atomic<bool> has_paper = true, has_printed = false;
+    SCRIPTEDPRINTER left(network), right(network), old(network);
+    const auto takePages = [&](SCRIPTEDPRINTER& printer) {
+        printer.onConnection(9100, [&](PRINTERCONNECTION& peer) {
+            peer.read(1000);
+            if (&printer == &left && !has_printed.exchange(true)) has_paper = false;
+            while (&printer == &left && !has_paper && printer.pause(10ms)) {}
+            peer.readToEnd();
+            printer.pause(500ms);
+        });
+    };
+    left.onDatagram(161, [&](const std::string& request) {
+        constexpr int error_state = 0, idle = 4, paper_out = 6;
+        const std::string status = has_paper ? statusRecord(1, {idle}) + statusRecord(25, {0, 0, 0, 0, 0}, "unknown")
+                                             : statusRecord(1, {error_state}) + statusRecord(2, {paper_out}) +
+                                                   statusRecord(25, {0, 0, 0, 0, 0}, "page");
+        const bool asks_for_status = request.find(epson::PRINTER_STATUS.object_id) != std::string::npos;
+        return snmpAnswer(request, asks_for_status ? '\0' + statusReply(status) : "name");
+    });
+    takePages(left);
+    takePages(right);
+    INSTALLATION server;
+    server.useTestClock();
+    server.start();
+    const auto add = [&](const SCRIPTEDPRINTER& host) {
+        return ADDEDPRINTER(server, "vez-adevi-va-r9000", {.resolution = "360", .address = host.address});
+    };
+    const ADDEDPRINTER first = add(left), second = add(right), third = add(old);
+    for (const std::string& name : {second.name, third.name})
+        server.client("set printer " + name + " status_monitor=off");
+    const auto addPool = [&](const std::string& name, const ADDEDPRINTER& other) {
+        std::ofstream(server.root / "pool")
+            << R"({"members": [{"key": ")" << second.name << R"("}, {"key": ")" << other.name << R"("}]})";
+        server.client("add pool " + name + " <" + (server.root / "pool").string());
+    };
+    addPool("WithoutPaper", first);
+    addPool("WithoutPower", third);
+    int pages = 0;
+    const auto print = [&](const std::string& pool, int count) {
+        std::string files;
+        for (const int end = pages + count; pages < end; ++pages) {
+            files += ' ' + (server.root / std::to_string(pages)).string() + ".ps";
+            std::ofstream(server.root / (std::to_string(pages) + ".ps"))  // more than the buffers on the way hold
+                << "%!PS\n<</PageSize[144 144]>>setpagedevice " << pages + 1
+                << " srand 0 1 20000 {pop rand 100 mod 100 div rand 100 mod 100 div rand 100 mod 100 div 0 setcmykcolor"
+                   " rand 144 mod rand 144 mod 2 2 rectfill} for showpage\n";
+        }
+        server.client("print --no-wait --to " + pool + files);
+    };
+    const auto received = [](const SCRIPTEDPRINTER& printer) { return printer.received(9100).size(); };
+
+    print("WithoutPaper", 4);
+    EXPECT_TRUE(waitUntil([&] { return received(right) == 3; })) << server.client("jobs");
+    EXPECT_EQ(received(left), 0u);
+    print("WithoutPaper", 6);
+    EXPECT_TRUE(waitUntil([&] { return received(right) > 3; }));
+    has_paper = true;
+    EXPECT_TRUE(waitUntil([&] { return received(left) + received(right) == 10; })) << server.client("jobs");
+    EXPECT_GT(received(left), 1u) << "it has paper again, and the other one has much to do";
+
+    print("WithoutPower", 2);
+    EXPECT_TRUE(waitUntil([&] { return received(left) + received(right) == 12; })) << server.client("jobs");
+    print("WithoutPower", 6);
+    takePages(old);
+    EXPECT_TRUE(waitUntil([&] { return received(left) + received(right) + received(old) == 18; }))
+        << server.client("jobs");
+    EXPECT_GT(received(old), 0u) << "it has power again";
+    std::set<std::string> different;
+    for (const SCRIPTEDPRINTER* const printer : {&left, &right, &old})
+        for (const std::string& page : printer->received(9100)) different.insert(page);
+    EXPECT_EQ(different.size(), 18u);
 }

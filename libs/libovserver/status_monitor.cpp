@@ -20,11 +20,11 @@ namespace {
 // One answer may be lost on its way, so a printer counts as silent only after the second.
 constexpr unsigned unanswered_polls_of_a_silent_printer = 2;
 
-std::chrono::seconds periodAfter(POLLRESULT result, bool has_job)
+std::chrono::seconds periodAfter(POLLRESULT result, bool changes_soon)
 {
     switch (result) {
     case POLLRESULT::ANSWERED:
-    case POLLRESULT::SILENT: return has_job ? 30s : 60s;
+    case POLLRESULT::SILENT: return changes_soon ? 30s : 60s;
     case POLLRESULT::REFUSED: return 60s;
     case POLLRESULT::UNREACHABLE:
     case POLLRESULT::NOT_READY: break;
@@ -92,6 +92,7 @@ void STATUSMONITOR::jobEnd(unsigned)
 {
     job_id_ = 0;
     job_ended_ = true;
+    if (has_error_) ::eventfd_write(wake_.get(), 1);  // it may be over, and jobs wait to hear of it
 }
 
 void STATUSMONITOR::askNow(const std::string& address)
@@ -150,7 +151,7 @@ POLLRESULT STATUSMONITOR::poll(const ABORTFLAG& stop)
             return ask(stop);
         });
     }
-    next_poll_ = std::chrono::steady_clock::now() + deviceTime(periodAfter(result, job_id_ > 0));
+    next_poll_ = std::chrono::steady_clock::now() + deviceTime(periodAfter(result, job_id_ > 0 || has_error_));
     if (stop) return result;
     const KXLOGFILTER write_all([](const LOGMESSAGE&) { return true; });  // also during upkeep, which has a filter
     if (result == POLLRESULT::ANSWERED) noteAnswer();
@@ -245,11 +246,11 @@ void STATUSMONITOR::noteVisit(FIRSTVISIT::STATE state)
     visit_has_failed_ = state == FIRSTVISIT::IN_VAIN;
 }
 
-void STATUSMONITOR::passOn(PRINTERSTATUS status) const
+void STATUSMONITOR::passOn(PRINTERSTATUS status)
 {
     removeControlCharacters(status);
-    const bool rests = status.state == PRINTERSTATE_READY || status.state == PRINTERSTATE_SLEEPING;
-    if (rests && !status.errors.empty()) status.state = PRINTERSTATE_ERROR;
+    has_error_ = !status.errors.empty();
+    if (has_error_) status.state = PRINTERSTATE_ERROR;  // paper may run out in the middle of a page
     if (callback_) callback_(printer_id_, status);
 }
 

@@ -1,7 +1,8 @@
 #pragma once
 // Follows one network printer on a task of its own: it is asked at once, and then every 60 seconds, every 30 while a
-// job is delivered, and every 120 while it can't be reached. What is asked, and how, is the poller's matter. That a
-// printer has fallen silent, has returned, or doesn't give its papers is told here, once and with its name.
+// job is delivered or it has an error, and every 120 while it can't be reached. What is asked, and how, is the poller's
+// matter. That a printer has fallen silent, has returned, or doesn't give its papers is told here, once and with its
+// name.
 
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/plugins/output_driver.h"
@@ -106,7 +107,7 @@ private:
     void noteSilence(std::int64_t since, const MESSAGES& messages, const ABORTFLAG& stop);
     void keepUp(const ABORTFLAG& stop);
     void noteVisit(FIRSTVISIT::STATE state);
-    void passOn(PRINTERSTATUS status) const;
+    void passOn(PRINTERSTATUS status);
     std::string printerName() const;
     void writeNews(const MESSAGES& messages, WRITTEN& written) const;
 
@@ -135,6 +136,7 @@ private:
 
     std::atomic<bool> found_ = false;
     std::atomic<int> job_id_ = 0;
+    std::atomic<bool> has_error_ = false;  // as it was told last
     std::atomic<bool> job_ended_ = false;  // since the last look at whether the printer takes print data
     std::optional<KXTASK> task_;
 };

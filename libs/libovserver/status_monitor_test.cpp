@@ -96,6 +96,24 @@ TEST_F(StatusMonitor, asksAtOnceWhenItIsWoken)
     EXPECT_TRUE(polled.wait(10s));
 }
 
+// Jobs may wait to hear that it has paper again.
+TEST_F(StatusMonitor, asksAtOnceWhenAPrinterWithAnErrorHasPrinted)
+{
+    KXEVENT polled;
+    const auto monitor = start(storeNetworkPrinter("192.0.2.1"), [&](PRINTERSTATUS& status, const ABORTFLAG&) {
+        status.errors = {{.text = "Paper out"}};
+        polled.post();
+        return POLLRESULT::ANSWERED;
+    });
+    ASSERT_TRUE(polled.wait(10s));
+    bool is_asked = false;
+    for (int wait = 0; wait < 100 && !is_asked; ++wait) {  // the first status may still be on its way
+        monitor->jobEnd(1);
+        is_asked = polled.wait(100ms);
+    }
+    EXPECT_TRUE(is_asked);
+}
+
 TEST_F(StatusMonitor, asksANewPrinterWithoutPausesWhileSomebodyWaitsForItsPapers)
 {
     std::atomic<int> polls = 0, tries = 0;
@@ -252,7 +270,9 @@ TEST_F(StatusMonitor, whatIsWrongIsToldOnceAndNotCalledReady)
     auto monitor = start(storeNetworkPrinter("192.0.2.9"), [&](PRINTERSTATUS& status, const ABORTFLAG&) {
         if (++polls % 2) KXLOG(LOG_LEVEL_ERROR, "Strange ink");
         if (polls == 6) done.post();
-        status.state = polls > 1 ? PRINTERSTATE_SLEEPING : PRINTERSTATE_READY;
+        constexpr PRINTERSTATE states[] = {PRINTERSTATE_READY, PRINTERSTATE_SLEEPING, PRINTERSTATE_PRINTING,
+                                           PRINTERSTATE_STOPPED};
+        status.state = states[polls % std::size(states)];
         status.errors = {{.text = "Paper out"}};
         return POLLRESULT::ANSWERED;
     });

@@ -92,7 +92,8 @@ std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id = 0);
 // queue, and of each printer's first thousand jobs only.
 std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::function<bool(const KXJOB& job)>& wanted);
 // The same for the print queue. Pages of a document are rendered side by side, but reach their printer in their order:
-// a page is passed over while an earlier one is waiting or active in the render or print queue, or is imaged again.
+// a page is passed over while an earlier one is waiting or active in the render or print queue, or is imaged again. A
+// printer that can't print begins no document of a pool that has one which can.
 std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id);
 std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id);             // or null
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue);  // in queue order
@@ -108,11 +109,10 @@ int KXJobPrinterId(const KXJOB& job);  // its own, else its page set-up's; 0 = n
 // until the item is restored or the job gets another.
 bool KXJobLacksPrinter(const KXJOB& job);
 
-// Printers that are known not to print now, since they are silent or have an error. This replaces the last list.
+// Printers that are known not to print now: they are silent, have an error or can't be reached. This replaces the last
+// list.
 void KXJobPassOverPrinters(std::set<int> printers);
 bool KXPrinterCanPrint(int printer_id);  // false: it is one of those, or switched off
-// The member of the job's pool that can print it when its own printer can't. Unset: there is none, or no need of it.
-KXKEY_ELEMENT KXJobOtherMember(const KXJOB& job);
 
 // The printer has all of a copy: from here on a kill doesn't repeat it, though its delivery may still go on.
 void KXJobCopyPrinted(KXJOB& job);

@@ -100,14 +100,37 @@ TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
     KXJobPushNextQueue(99);
     const auto sent = KXJobFindByJobIDReadonly(99);
     EXPECT_EQ(sent->pagesetup_key, pool.members[3].key);
-    EXPECT_FALSE(KXJobOtherMember(*sent).isSet());
+    KXJobPassOverPrinters({});
+}
 
-    silent.insert(KXJobPrinterId(*sent));
-    KXJobPassOverPrinters(silent);
-    EXPECT_EQ(KXJobOtherMember(*sent), pool.members[4].key);
-    KXJOB of_one_printer = *sent;
-    of_one_printer.pool_key = {};
-    EXPECT_FALSE(KXJobOtherMember(of_one_printer).isSet());
+TEST_F(Jobs, ofAPoolWaitForAPrinterThatCanPrint)
+{
+    PAGESETUPPOOL pool;
+    std::vector<int> printers;
+    for (int i = 0; i < 2; ++i) {
+        const auto printer = KXPutNewDBFile<TYPE_PRINTER>("printer", {.flags = PRINTER_ENABLED});
+        printers.push_back(printer->id);
+        pool.members.push_back({.key = KXPutNewDBFile<TYPE_PAGESETUP>("set-up", {.printer_key = printer->key})->key});
+    }
+    const auto stored = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("pool", pool);
+    const unsigned of_pool = 1, of_one_printer = 2;
+    for (const unsigned id : {of_pool, of_one_printer}) {
+        KXJOB job = jobIn(QUEUE_PRINT, id);
+        job.printer_id = printers[0];
+        if (id == of_pool) job.pool_key = stored->key;
+        KXJobAddToQueue(job);
+    }
+    const struct {
+        const char* what;
+        std::set<int> cannot_print;
+        unsigned next;
+    } cases[] = {{"both can", {}, of_pool},
+                 {"the other one can", {printers[0]}, of_one_printer},
+                 {"none can", {printers[0], printers[1]}, of_pool}};
+    for (const auto& c : cases) {
+        KXJobPassOverPrinters(c.cannot_print);
+        EXPECT_EQ(KXJobGetNextToPrint(printers[0])->id, c.next) << c.what;
+    }
     KXJobPassOverPrinters({});
 }
 

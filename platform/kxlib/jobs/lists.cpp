@@ -8,6 +8,8 @@ using namespace jobqueue;
 
 namespace {
 
+constexpr std::size_t most_asked_of_a_printer = 1000, no_limit = std::numeric_limits<std::size_t>::max();
+
 // A page by itself. Sheets have no received file.
 bool isPageToPrint(const JOBROW& row)
 {
@@ -56,7 +58,7 @@ std::vector<std::shared_ptr<const KXJOB>> recordsOf(KXQUEUE queue, int printer)
 // The first waiting job that `wanted` takes, of so many at the most. It is asked without a lock.
 template <class Wanted>
 std::shared_ptr<const KXJOB> firstWantedJob(KXQUEUE queue, int printer_id, Wanted wanted,
-                                            std::size_t most_asked = std::numeric_limits<std::size_t>::max())
+                                            std::size_t most_asked = no_limit)
 {
     // Plot files go to it at once, and its driver has a say in the other two.
     const bool needs_printer = queue == QUEUE_AUTODETECT || queue == QUEUE_IMAGE || queue == QUEUE_RENDER;
@@ -239,13 +241,17 @@ std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::fun
         }
     }
     for (const NEXT& each : next)
-        if (auto job = firstWantedJob(queue, each.printer, wanted, 1000)) return job;
+        if (auto job = firstWantedJob(queue, each.printer, wanted, most_asked_of_a_printer)) return job;
     return nullptr;
 }
 
 std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
 {
-    return firstWantedJob(QUEUE_PRINT, printer_id, [](const KXJOB& job) { return !mustWaitForEarlierPage(job.id); });
+    const std::set<KXKEY_ELEMENT> sparing = poolsThatSpare(printer_id);
+    const auto wanted = [&](const KXJOB& job) {
+        return !sparing.contains(job.pool_key) && !mustWaitForEarlierPage(job.id);
+    };
+    return firstWantedJob(QUEUE_PRINT, printer_id, wanted, sparing.empty() ? no_limit : most_asked_of_a_printer);
 }
 
 std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id) { return recordOf(id); }

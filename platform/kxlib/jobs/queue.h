@@ -143,6 +143,8 @@ int remove(unsigned id, bool input_files);
 // route.cpp
 KXQUEUE alongRoute(const KXJOB& job, std::optional<KXJOB>& record);  // `record` is the job as it needs to be there
 bool goesInFront(const KXJOB& job, KXQUEUE queue);
+// The pools whose documents can wait for another printer: this one can't print, and that one can.
+std::set<KXKEY_ELEMENT> poolsThatSpare(int printer_id);
 
 // workers.cpp. The first two need `mutex`, and the last three belong into a change; the last one to its end.
 void keepWorker(ENTRY& entry, ABORTFLAG* worker);  // after a change of the job

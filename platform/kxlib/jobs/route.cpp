@@ -1,5 +1,6 @@
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobfiles.h"
+#include "kxlib/jobs/pools.h"
 #include "kxlib/jobs/queue.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
@@ -12,12 +13,15 @@ using namespace jobqueue;
 
 namespace {
 
-// How many wait for the printer or are in work for it. With `mutex` held.
-std::size_t jobsFor(int printer)
+constexpr KXQUEUE before_printing[] = {QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER};
+
+// What waits for the printer or is in work for it. With `mutex` held.
+std::vector<const JOBROW*> jobsFor(int printer)
 {
-    std::size_t jobs = 0;
+    std::vector<const JOBROW*> jobs;
     for (const KXQUEUE queue : {QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT, QUEUE_NEST, QUEUE_DUPLEX})
-        for (const unsigned id : q.all.ids(queue, printer)) jobs += q.jobs.at(id).row.status <= JOBSTATUS_WAITING;
+        for (const unsigned id : q.all.ids(queue, printer))
+            if (const JOBROW& row = q.jobs.at(id).row; row.status <= JOBSTATUS_WAITING) jobs.push_back(&row);
     return jobs;
 }
 
@@ -40,7 +44,7 @@ KXKEY_ELEMENT memberFor(const PAGESETUPPOOL& pool)
         if (!ref) continue;
         const READINESS readiness = readinessOf(ref->printer_id);
         const std::lock_guard lock(q.mutex);
-        const std::pair load{readiness, jobsFor(ref->printer_id)};
+        const std::pair load{readiness, jobsFor(ref->printer_id).size()};
         if (load < least) {
             least = load;
             best = member.key;
@@ -82,7 +86,8 @@ KXQUEUE jobqueue::alongRoute(const KXJOB& job, std::optional<KXJOB>& record)
     if (job.queue == QUEUE_SPOOL)
         if (const auto pool = KXGetDBFileUsingKey<TYPE_PAGESETUPPOOL>(job.pagesetup_key))
             if (const KXKEY_ELEMENT member = memberFor(*pool); member.isSet()) {
-                changed().pool_key = job.pagesetup_key;
+                // A media set-up that somebody has chosen for the job may not fit the others.
+                if (!job.media_key.isSet()) changed().pool_key = job.pagesetup_key;
                 changed().pagesetup_key = member;
             }
     const bool is_imaged = job.queue == QUEUE_IMAGE || job.queue == QUEUE_ASSET;
@@ -108,16 +113,43 @@ void KXJobPassOverPrinters(std::set<int> printers)
 
 bool KXPrinterCanPrint(int printer_id) { return readinessOf(printer_id) == CAN_PRINT; }
 
-KXKEY_ELEMENT KXJobOtherMember(const KXJOB& job)
+bool KXPrinterHasNothingToDo(int printer_id)
 {
-    // A media set-up that somebody has chosen for the job may not fit the others.
-    if (!job.pool_key.isSet() || job.media_key.isSet() || KXPrinterCanPrint(KXJobPrinterId(job))) return {};
-    PAGESETUPPOOL pool = KXGetDBFileUsingKey(job.pool_key).value_or(PAGESETUPPOOL());
-    std::erase_if(pool.members, [](const PAGESETUPREF& member) {
-        const std::optional<PAGESETUPREF> ref = findPagesetupRef(member.key);
-        return !ref || !KXPrinterCanPrint(ref->printer_id);
-    });
-    return memberFor(pool);
+    const std::lock_guard lock(q.mutex);
+    return q.waiting.first(QUEUE_PRINT, printer_id) == 0 && std::ranges::none_of(before_printing, [=](KXQUEUE queue) {
+               return std::ranges::any_of(q.all.ids(queue, printer_id),
+                                          [](unsigned id) { return q.jobs.at(id).row.status <= JOBSTATUS_WAITING; });
+           });
+}
+
+std::map<unsigned, KXDOCUMENTJOBS> KXJobsOfPrinter(int printer_id)
+{
+    std::map<unsigned, KXDOCUMENTJOBS> documents;
+    const std::lock_guard lock(q.mutex);
+    for (const JOBROW* const row : jobsFor(printer_id)) {
+        const bool is_for_sheet =
+            (row->queue == QUEUE_NEST || row->queue == QUEUE_DUPLEX) && row->status == JOBSTATUS_WAITING;
+        KXDOCUMENTJOBS& jobs =
+            documents.try_emplace(row->document, KXDOCUMENTJOBS{.waits_for_sheet = true}).first->second;
+        jobs.ids.push_back(row->id);
+        jobs.waits_for_sheet = jobs.waits_for_sheet && is_for_sheet;
+    }
+    return documents;
+}
+
+std::set<KXKEY_ELEMENT> jobqueue::poolsThatSpare(int printer_id)
+{
+    std::set<KXKEY_ELEMENT> pools;
+    if (KXPrinterCanPrint(printer_id)) return pools;
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUPPOOL)) {
+        const auto pool = KXPeekDBFile<TYPE_PAGESETUPPOOL>(item.id);
+        const auto canPrint = [](const PAGESETUPREF& member) {
+            const std::optional<PAGESETUPREF> ref = findPagesetupRef(member.key);
+            return ref && KXPrinterCanPrint(ref->printer_id);
+        };
+        if (pool && std::ranges::any_of(pool->members, canPrint)) pools.insert(item.key);
+    }
+    return pools;
 }
 
 int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)

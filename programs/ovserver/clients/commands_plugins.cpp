@@ -2,7 +2,6 @@
 #include "kxlib/items/output.h"
 #include "kxlib/items/server.h"
 #include "kxlib/log/log.h"
-#include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
@@ -11,6 +10,7 @@
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/clients/plugin_settings.h"
 #include "programs/ovserver/inputs/inputs.h"
+#include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/security.h"
 #include "shared/render/hosts/plugin_entry.h"
 #include "shared/render/hosts/plugin_list.h"
@@ -209,16 +209,11 @@ REPLY getNewDensityLut(REQUEST& request)
     return reply;
 }
 
-REPLY testDestination(REQUEST& request)
+REPLY testStoredDestination(REQUEST& request)
 {
     const auto destination = KXGetDBFileUsingId<TYPE_DESTINATION>(request.db.id);
-    const PLUGIN module(destination ? KXDllOpen(kxdestinations, destination->plugin_file_name) : nullptr);
-    const auto test = module ? KXDllSymbol<decltype(DestinationTest)>(module.get(), "DestinationTest") : nullptr;
-    if (!test) return refused();
-    std::string message;
-    if (test(*destination, message) == 0) message.clear();
-    else if (message.empty()) message = "The destination can't be reached";
-    return data<TYPE_PATHENTRY>({message});
+    const std::optional<std::string> message = destination ? testDestination(*destination) : std::nullopt;
+    return message ? data<TYPE_PATHENTRY>({*message}) : refused();
 }
 
 REPLY effectSettings(REQUEST& request)
@@ -278,7 +273,7 @@ std::span<const COMMAND> pluginCommands()
         {KXLP_GET_DESTINATION_CUSTOM_DATA, ITEM_READ, getSettings},
         {KXLP_GET_NEW_DESTINATION_CUSTOM_DATA, LOGGED_IN, getNewSettings},
         {KXLP_PUT_DESTINATION_CUSTOM_DATA, ITEM_WRITE, putSettings, WITH_REASONS},
-        {KXLP_TEST_DESTINATION, ITEM_RUN, testDestination},
+        {KXLP_TEST_DESTINATION, ITEM_RUN, testStoredDestination},
         {KXLP_GET_EFFECT_SETTINGS, HANDLER_DECIDES, effectSettings},
         {KXLP_PUT_EFFECT_SETTINGS, HANDLER_DECIDES, effectSettings},
         {KXLP_GET_BOOKFILTER_CUSTOM_DATA, ITEM_READ, getSettings},

@@ -31,8 +31,8 @@ void KXOutputQueueManager()
     CLOCK::time_point next_look_at_pools;
     for (std::uint64_t seen = 0; !server_shutting_down; seen = KXJobsAwait(seen)) {
         if (CLOCK::now() >= next_look_at_pools) {  // thousands may wait for a printer that is off
-            leavePrintersThatCannotPrint();
-            next_look_at_pools = CLOCK::now() + std::chrono::seconds(1);
+            shareOutPools();
+            next_look_at_pools = CLOCK::now() + std::chrono::milliseconds(250);
         }
         for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PRINTER)) {
             const auto printer = KXPeekDBFile<TYPE_PRINTER>(item.id);

@@ -11,6 +11,8 @@
 #include "kxlib/store/store.h"
 #include "kxlib/threads/device_time.h"
 #include "kxlib/threads/guarded.h"
+#include "libs/libovserver/network.h"
+#include "libs/libovserver/status_monitor.h"
 #include "libs/libovserver/users.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/job_names.h"
@@ -21,6 +23,7 @@
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "programs/ovserver/reactions.h"
+#include "programs/ovserver/scheduler/pool_jobs.h"
 #include "programs/ovserver/web/sqldb_calcheck.h"
 #include "programs/ovserver/web/sqldb_jobstats.h"
 #include "shared/render/hosts/plugin_entry.h"
@@ -33,7 +36,7 @@
 
 namespace {
 
-constexpr auto retry = std::chrono::seconds(30);
+constexpr std::chrono::seconds retry(30), between_looks(10);
 enum OUTCOME { DELIVERED, FAILED, STOPPED, LATER, BROKEN_OFF, LEFT };  // LEFT: the job is somebody else's by now
 
 // How many times in a row a printer has broken off the same job. Each time may have cost paper.
@@ -140,6 +143,7 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
         const unsigned before = job.copies_printed;
         const int result = deliverCopy(printer_id, job, delivery, abort);
         if (result != DELIVERY_NOT_BEGUN) job.pool_key = {};
+        if (!delivery.by_driver && !abort) notePrinterInReach(printer_id, result != DELIVERY_NOT_BEGUN);
         // Drivers also answer 0 when they were stopped. A destination's 0 holds: the printer has that copy and must not
         // get it again.
         if (abort && (result != 0 || delivery.by_driver)) return STOPPED;
@@ -176,15 +180,26 @@ void letWait(unsigned id, const KXSTEPLOG& log, JOBSTATUS status = JOBSTATUS_WAI
     KXJobSetStatus(id, status);
 }
 
-// As long as it waits: when it goes, the next one is tried.
-void pauseBeforeRetry(unsigned id)
+// As long as that job is the next one for the printer; 0: as long as there is none.
+void pauseBeforeRetry(int printer_id, unsigned id, std::chrono::seconds pause)
 {
     using CLOCK = std::chrono::steady_clock;
-    const auto end = CLOCK::now() + deviceTime(retry);
+    const auto end = CLOCK::now() + deviceTime(pause);
     for (std::uint64_t seen = 0; !server_shutting_down && CLOCK::now() < end; seen = KXJobsAwait(seen)) {
-        const auto job = KXJobFindByJobIDReadonly(id);
-        if (!job || job->queue != QUEUE_PRINT || job->status != JOBSTATUS_WAITING) return;
+        const auto next = KXJobGetNextToPrint(printer_id);
+        if ((next ? next->id : 0) != id) return;
     }
+}
+
+// Its pools give it no jobs, which would show that it can be reached again.
+void lookForPrinter(int printer_id, const PRINTER& printer)
+{
+    pauseBeforeRetry(printer_id, 0, between_looks);
+    const auto destination = KXGetDBFileUsingKey(printer.destination_key);
+    if (!destination || !testDestination(*destination).value_or("").empty()) return;
+    std::string address;
+    if (extractTCPIPAddressFromDestination(*destination, address) == 0) STATUSMONITOR::askNow(address);
+    notePrinterInReach(printer_id, true);
 }
 
 void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLOG& log, BREAKS& breaks,
@@ -207,6 +222,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
 
     const OUTCOME outcome = deliverWithNews(printer_id, printer, job, abort);
     if (job.pool_key.isSet()) KXJobUpdate(id, [&](KXJOB& queued) { queued.pool_key = job.pool_key; });
+    else keepDocumentTogether(job);
     if (outcome != BROKEN_OFF) breaks = {};
     else breaks = {id, breaks.job_id == id ? breaks.count + 1 : 1};
     switch (outcome) {
@@ -243,7 +259,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
         [[fallthrough]];
     case LATER:  // the next try reads printer, destination and queue afresh
         letWait(id, log);
-        pauseBeforeRetry(id);
+        pauseBeforeRetry(printer_id, id, retry);
         break;
     case LEFT: break;
     }
@@ -258,7 +274,11 @@ void KXOutputThread(int printer_id, const ABORTFLAG& abort)
         const auto printer = KXGetDBFileUsingId<TYPE_PRINTER>(printer_id);
         if (!printer || !(printer->flags & PRINTER_ENABLED)) break;
         const std::shared_ptr<const KXJOB> next = KXJobGetNextToPrint(printer_id);
-        if (!next) break;
+        if (!next) {
+            if (isPrinterInReach(printer_id) || !KXGetFirstDBFileId(TYPE_PAGESETUPPOOL)) break;
+            lookForPrinter(printer_id, *printer);
+            continue;
+        }
         ABORTFLAG abort_job = 0;
         if (const auto job = KXJobTake(*next, abort_job)) {
             const KXSTEPLOG log(job->id);
@@ -266,6 +286,7 @@ void KXOutputThread(int printer_id, const ABORTFLAG& abort)
             if (!guarded([&] { printJob(printer_id, *printer, copy, log, breaks, abort_job); })) failJob(copy, log);
         }
     }
+    notePrinterInReach(printer_id, true);  // or nobody knows any more
     {
         const std::lock_guard lock(outputinfo.lock);
         outputinfo.printing.erase(printer_id);

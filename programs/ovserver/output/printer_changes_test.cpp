@@ -268,19 +268,18 @@ TEST_F(PrinterChanges, aJobGoesToAnotherPrinter)
     }
 }
 
-TEST_F(PrinterChanges, aMovedJobStaysWithThePrinterThatSomebodyHasChosen)
+TEST_F(PrinterChanges, aHeldOrMovedJobStaysWithItsPrinter)
 {
     const auto pool = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("both", {.members = {{.key = a.key}, {.key = b.key}}});
     const unsigned id = bringTo(BEFORE_PRINTING);
-    KXJobUpdate(id, [&](KXJOB& job) { job.pool_key = pool->key; });
-    const auto before = KXJobFindByJobIDReadonly(id);
-    KXJobPassOverPrinters({printer_id});
     KXJobSetStatus(id, JOBSTATUS_HELD);
-    EXPECT_FALSE(goToOtherMember(*before)) << "held while the pool went through its jobs";
+    KXJobUpdate(id, [&](KXJOB& job) { job.pool_key = pool->key; });
+    KXJobPassOverPrinters({printer_id});
+    shareOutPools();
+    EXPECT_EQ(KXJobPrinterId(*KXJobFindByJobIDReadonly(id)), printer_id);
     EXPECT_TRUE(renderAgain({id}, b.key).empty());
-    EXPECT_FALSE(goToOtherMember(*before)) << "moved while the pool went through its jobs";
     KXJobPassOverPrinters({KXDBFindIdFromKey(b.printer_key)});
-    EXPECT_FALSE(KXJobOtherMember(*KXJobFindByJobIDReadonly(id)).isSet());
+    shareOutPools();
     letGo(BEFORE_PRINTING);
     EXPECT_EQ(printed(), "model_b: B 100 dpi, 60 x 40\n") << unfinished();
     KXJobPassOverPrinters({});

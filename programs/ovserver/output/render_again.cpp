@@ -56,6 +56,18 @@ void add(const JOB& job, std::vector<GROUP>& groups)
     groups.push_back(std::move(group));
 }
 
+// Without pages, so that it stays, if one of them has none.
+GROUP joined(const std::vector<GROUP>& groups)
+{
+    GROUP all;
+    for (const GROUP& group : groups) {
+        all.jobs.insert(all.jobs.end(), group.jobs.begin(), group.jobs.end());
+        all.pages.insert(group.pages.begin(), group.pages.end());
+    }
+    if (std::ranges::any_of(groups, [](const GROUP& group) { return group.pages.empty(); })) all.pages.clear();
+    return all;
+}
+
 // Where a page goes, and how it changes.
 using NEXTSTEP = std::function<KXJOBCHANGE(const KXJOB& page)>;
 
@@ -97,11 +109,12 @@ const char* goOn(const GROUP& group, const NEXTSTEP& next)
     return nullptr;
 }
 
-// Gives the jobs that stay, each with the reason.
-std::vector<std::pair<JOB, const char*>> goOn(const std::vector<JOB>& jobs, const NEXTSTEP& next)
+// Gives the jobs that stay, each with the reason. Together: all of them or none.
+std::vector<std::pair<JOB, const char*>> goOn(const std::vector<JOB>& jobs, const NEXTSTEP& next, bool together = false)
 {
     std::vector<GROUP> groups;
     for (const JOB& job : jobs) add(job, groups);
+    if (together) groups = {joined(groups)};
     std::vector<std::pair<JOB, const char*>> staying;
     for (const GROUP& group : groups)
         if (const char* const why = goOn(group, next))
@@ -128,7 +141,7 @@ KXJOBEDIT forgetRendering(KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAGESETUPPOOL> p
         job.printer_id = 0;
         job.driver_file_name.clear();
         job.waits_for.clear();
-        job.status = JOBSTATUS_WAITING;
+        if (!pool.isSet()) job.status = JOBSTATUS_WAITING;  // else somebody may hold it at this moment
         job.percent = 0;
         job.done_time = 0;
         forgetErrors(job);
@@ -222,7 +235,9 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
                     job.log.insert(job.log.end(), warnings.begin(), warnings.end());
                 }};
     };
-    for (const auto& [job, why] : goOn(jobs, next)) staying[job->id] = why;
+    const bool together = pool.isSet();
+    if (together && !staying.empty()) return staying;
+    for (const auto& [job, why] : goOn(jobs, next, together)) staying[job->id] = why;
     return staying;
 }
 

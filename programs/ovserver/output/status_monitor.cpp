@@ -30,6 +30,7 @@ void tellPools()
     std::set<int> printers;
     {
         const std::shared_lock lock(outputinfo.lock);
+        printers = outputinfo.out_of_reach;
         for (const auto& monitor : outputinfo.monitors)
             if (monitor->status && isKnownNotToPrint(*monitor->status))
                 printers.insert(monitor->printer_ids.begin(), monitor->printer_ids.end());
@@ -207,7 +208,35 @@ std::optional<PRINTERSTATUS> getPrinterStatus(int printer_id)
 
 bool isKnownNotToPrint(const PRINTERSTATUS& status)
 {
-    return status.silent_since != 0 || status.state == PRINTERSTATE_ERROR || status.state == PRINTERSTATE_MEDIA_NEEDED;
+    constexpr PRINTERSTATE needs_somebody[] = {PRINTERSTATE_ERROR, PRINTERSTATE_MEDIA_NEEDED, PRINTERSTATE_STOPPED};
+    return status.silent_since != 0 || std::ranges::count(needs_somebody, status.state) > 0;
+}
+
+void notePrinterInReach(int printer_id, bool in_reach)
+{
+    {
+        const std::lock_guard lock(outputinfo.lock);
+        const bool changed = in_reach ? outputinfo.out_of_reach.erase(printer_id) > 0
+                                      : outputinfo.out_of_reach.insert(printer_id).second;
+        if (!changed) return;
+    }
+    tellPools();
+}
+
+bool isPrinterInReach(int printer_id)
+{
+    const std::shared_lock lock(outputinfo.lock);
+    return !outputinfo.out_of_reach.contains(printer_id);
+}
+
+std::optional<std::string> testDestination(const DESTINATION& destination)
+{
+    const PLUGIN module(KXDllOpen(kxdestinations, destination.plugin_file_name));
+    const auto test = module ? KXDllSymbol<decltype(DestinationTest)>(module.get(), "DestinationTest") : nullptr;
+    if (!test) return std::nullopt;
+    std::string message;
+    if (test(destination, message) == 0) return "";
+    return message.empty() ? "The destination can't be reached" : message;
 }
 
 bool isAboutToTellMore(int printer_id)

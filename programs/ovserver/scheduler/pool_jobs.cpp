@@ -1,62 +1,103 @@
 #include "programs/ovserver/scheduler/pool_jobs.h"
 
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/pools.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/render_again.h"
 
+#include <algorithm>
 #include <map>
-#include <mutex>
+#include <vector>
 
 namespace {
 
-int printerOf(KXKEY_ELEMENT pagesetup)
+using POOL = KXKEYTO<TYPE_PAGESETUPPOOL>;
+using DOCUMENTS = std::map<unsigned, KXDOCUMENTJOBS>;
+
+struct MEMBER {
+    int printer;
+    KXKEY_ELEMENT pagesetup;
+    bool can_print;
+    DOCUMENTS documents;
+
+    auto hasToDo() const
+    {
+        return std::ranges::count_if(documents, [](const auto& document) { return !document.second.waits_for_sheet; });
+    }
+};
+
+std::vector<MEMBER> membersOf(int pool)
 {
-    const std::optional<PAGESETUPREF> found = findPagesetupRef(pagesetup);
-    return found ? found->printer_id : 0;
+    std::vector<MEMBER> members;
+    const auto stored = KXPeekDBFile<TYPE_PAGESETUPPOOL>(pool);
+    for (const PAGESETUPREF& member : stored ? stored->members : std::vector<PAGESETUPREF>()) {
+        const std::optional<PAGESETUPREF> found = findPagesetupRef(member.key);
+        if (found && std::ranges::count(members, found->printer_id, &MEMBER::printer) == 0)
+            members.push_back({found->printer_id, member.key, KXPrinterCanPrint(found->printer_id), {}});
+    }
+    return members;
 }
 
-// `member` for the first page of a document that goes, and for the others what that one has got.
-KXKEY_ELEMENT sameForDocument(const KXJOB& job, KXKEY_ELEMENT member)
+bool mayGo(const KXDOCUMENTJOBS& document, POOL pool)
 {
-    constexpr std::size_t most_known = 1000;
-    static std::mutex mutex;
-    static std::map<std::pair<unsigned, int>, KXKEY_ELEMENT> members;  // by document and the printer that it leaves
-    const std::lock_guard lock(mutex);
-    if (members.size() >= most_known) members.clear();
-    KXKEY_ELEMENT& same = members[{job.document, KXJobPrinterId(job)}];
-    if (!KXPrinterCanPrint(printerOf(same))) same = member;
-    return same;
+    return std::ranges::all_of(document.ids, [=](unsigned id) {
+        const auto job = KXJobFindByJobIDReadonly(id);
+        return job && job->status == JOBSTATUS_WAITING && job->pool_key == pool;
+    });
 }
 
-bool waitsForItsOtherSides(const KXJOB& job)
+// The first document that may go has left `from` then.
+bool take(const MEMBER& free, MEMBER& from, POOL pool)
 {
-    const bool has_begun = job.queue == QUEUE_RENDER || job.document_page > 1;
-    return job.flags2 & JOB2_DUPLEX && job.queue != QUEUE_PRINT && has_begun;
+    for (auto next = from.documents.begin(); next != from.documents.end(); ++next) {
+        const auto& [number, document] = *next;
+        if ((from.can_print && document.waits_for_sheet) || !mayGo(document, pool)) continue;
+        const auto first = KXJobFindByJobIDReadonly(document.ids.front());
+        if (!first || !renderAgain(document.ids, free.pagesetup, pool).empty()) continue;
+        KXLOG(LOG_LEVEL_JOB, "Job %s goes from the printer %s to %s, which is free", first->name.c_str(),
+              nameOfItem(from.printer).c_str(), nameOfItem(free.printer).c_str());
+        from.documents.erase(next);
+        return true;
+    }
+    return false;
+}
+
+void shareOut(POOL pool, std::vector<MEMBER> members)
+{
+    const auto isFree = [](const MEMBER& member) {
+        return member.can_print && KXPrinterHasNothingToDo(member.printer);
+    };
+    const auto others = std::ranges::stable_partition(members, isFree);
+    if (others.begin() == members.begin()) return;
+    for (MEMBER& member : members) member.documents = KXJobsOfPrinter(member.printer);
+    for (auto free = members.begin(); free != others.begin(); ++free) {
+        std::ranges::sort(others, std::greater(),
+                          [](const MEMBER& member) { return std::pair(!member.can_print, member.hasToDo()); });
+        for (MEMBER& other : others) {
+            // With a difference of one, they would hand it to and fro.
+            const bool has_more = other.hasToDo() > free->hasToDo() + 1;
+            if ((has_more || !other.can_print) && take(*free, other, pool)) break;
+        }
+    }
 }
 
 }  // namespace
 
-bool goToOtherMember(const KXJOB& job)
+void shareOutPools()
 {
-    if (job.status != JOBSTATUS_WAITING || waitsForItsOtherSides(job)) return false;
-    KXKEY_ELEMENT member = KXJobOtherMember(job);
-    if (member.isSet()) member = sameForDocument(job, member);
-    if (!member.isSet() || !renderAgain({job.id}, member, job.pool_key).empty()) return false;
-    KXLOG(LOG_LEVEL_JOB, "Job %s goes to the printer %s, since %s can't print now", job.name.c_str(),
-          nameOfItem(printerOf(member)).c_str(), nameOfItem(KXJobPrinterId(job)).c_str());
-    return true;
+    for (const DBASEFILEINFO& pool : KXGetDBListNonPacket(TYPE_PAGESETUPPOOL)) shareOut(pool.key, membersOf(pool.id));
 }
 
-void leavePrintersThatCannotPrint()
+void keepDocumentTogether(const KXJOB& begun)
 {
     if (!KXGetFirstDBFileId(TYPE_PAGESETUPPOOL)) return;
-    for (const DBASEFILEINFO& printer : KXGetDBListNonPacket(TYPE_PRINTER)) {
-        if (KXPrinterCanPrint(printer.id)) continue;
-        for (const auto& job : KXJobGetPrintQueue(printer.id)) goToOtherMember(*job);
-        for (const auto& job : KXJobGetGenericQueue(QUEUE_NEST))
-            if (KXJobPrinterId(*job) == printer.id) goToOtherMember(*job);
-    }
+    const KXDOCUMENTJOBS pages = KXJobsOfPrinter(KXJobPrinterId(begun))[begun.document];
+    std::vector<KXJOBCHANGE> changes;
+    for (const unsigned id : pages.ids)
+        if (const auto job = KXJobFindByJobIDReadonly(id); job && job->pool_key.isSet())
+            changes.push_back({.id = id, .edit = [](KXJOB& page) { page.pool_key = {}; }});
+    if (!changes.empty()) KXJobsChange(changes);
 }

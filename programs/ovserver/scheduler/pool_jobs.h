@@ -1,10 +1,10 @@
 #pragma once
 #include "kxlib/items/job.h"
 
-// A waiting job that came through a pool, and whose printer is silent, has an error or is switched off, goes to a
-// member of the pool that can print it, the same one as the document's other pages. False: there is none, or no need of
-// it, or the job's document is printed on both sides and goes when all of its pages are together.
-bool goToOtherMember(const KXJOB& job);
+// Each printer of a pool that can print and has nothing to do takes the next document that waits for another one: for
+// one that can't print, or else for the one that has most. It may still be printing its last one, so that the next is
+// rendered meanwhile.
+void shareOutPools();
 
-// The same for all that is rendered.
-void leavePrintersThatCannotPrint();
+// The printer has begun with the job's document, so all of it stays there.
+void keepDocumentTogether(const KXJOB& begun);

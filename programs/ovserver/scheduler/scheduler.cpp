@@ -13,7 +13,6 @@
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/queues/failed_job.h"
-#include "programs/ovserver/scheduler/pool_jobs.h"
 #include "shared/render/steps/image_job.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
@@ -373,7 +372,6 @@ int KXScheduleNextJob(KXQUEUE queue)
     };
     const std::shared_ptr<const KXJOB> job = KXJobGetNextWantedJob(queue, wanted);
     if (!job) return 0;
-    if (goToOtherMember(*job)) return 1;
     if (queue != QUEUE_RENDER || !printsImagedPages(*job)) return place(*kind, job);
     ABORTFLAG unused = 0;  // it takes no time
     if (const auto taken = KXJobTake(*job, unused)) skipRendering(*taken);

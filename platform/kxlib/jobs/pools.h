@@ -1,0 +1,14 @@
+#pragma once
+// What the printers of a pool have to do, for whoever shares it out.
+
+#include <map>
+#include <vector>
+
+// Nothing waits for the printer or is made for it; it may print. Pages that wait for others to fill a sheet don't count.
+bool KXPrinterHasNothingToDo(int printer_id);
+
+struct KXDOCUMENTJOBS {
+    std::vector<unsigned> ids;     // that are active or waiting
+    bool waits_for_sheet = false;  // with all that is left of it
+};
+std::map<unsigned, KXDOCUMENTJOBS> KXJobsOfPrinter(int printer_id);  // by document, the oldest first

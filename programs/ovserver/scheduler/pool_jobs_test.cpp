@@ -1,0 +1,106 @@
+#include "programs/ovserver/scheduler/pool_jobs.h"
+
+#include "programs/ovserver/output/render_again.h"
+#include "tests/support/render_fixture.h"
+
+#include <algorithm>
+
+class PoolJobs : public Installation {
+protected:
+    void SetUp() override
+    {
+        Installation::SetUp();
+        left = pagesetups.at("contone");
+        right = pagesetups.at("levels");
+        pool = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("both", {.members = {{.key = left}, {.key = right}}})->key;
+    }
+
+    // Each letter is a document; a digit says that it has so many pages.
+    void add(KXKEY_ELEMENT pagesetup, const std::string& documents)
+    {
+        unsigned pages = 1;
+        for (const char what : documents) {
+            if (std::isdigit(what)) {
+                pages = what - '0';
+                continue;
+            }
+            const unsigned document = ++last;
+            for (unsigned page = 1; page <= pages; ++page) {
+                const bool active = what == 'p' || (what == 'i' && page == pages);
+                KXJOB job{.name = std::string(1, what),
+                          .id = page == 1 ? document : ++last,
+                          .status = what == 'h' && page == 1 ? JOBSTATUS_HELD
+                                    : active                 ? JOBSTATUS_ACTIVE
+                                                             : JOBSTATUS_WAITING,
+                          .queue = what == 'p'   ? QUEUE_PRINT
+                                   : what == 's' ? QUEUE_NEST
+                                                 : QUEUE_IMAGE,
+                          .pagesetup_key = pagesetup,
+                          .document_page = page,
+                          .document = document};
+                if (what != 'm') job.pool_key = pool;
+                if (what == 's') job.output_pages = {{.type = PAGE_IMAGED, .files = {{.path = "page"}}}};
+                ASSERT_EQ(KXJobAddToQueue(job), 0);
+            }
+        }
+    }
+    std::string at(KXKEY_ELEMENT pagesetup) const
+    {
+        std::string jobs;
+        for (unsigned id = 1; id <= last; ++id)
+            if (const auto job = KXJobFindByJobIDReadonly(id); job->pagesetup_key == pagesetup) jobs += job->name;
+        std::ranges::sort(jobs);
+        return jobs;
+    }
+
+    KXKEY_ELEMENT left, right, pool;
+    unsigned last = 0;
+};
+
+TEST_F(PoolJobs, goToAPrinterThatHasNothingToDo)
+{
+    // p: is being printed, w: waits, i: its last page is being imaged, h: its first page is held, m: somebody moved it,
+    // s: waits for others to share a sheet with
+    const struct {
+        const char *what, *left, *right;
+        bool left_can_print;
+        const char *left_afterwards, *right_afterwards;
+    } cases[] = {
+        {"the next one is made while the last is printed", "pwwww", "p", true, "pwww", "pw"},
+        {"both have the same", "pw", "p", true, "pw", "p"},
+        {"one is busy", "pwwww", "pw", true, "pwwww", "pw"},
+        {"a single one", "w", "", true, "w", ""},
+        {"a single one of a printer that can't print", "w", "", false, "", "w"},
+        {"many of a printer that can't print", "pwww", "", false, "pww", "w"},
+        {"others have more to do", "www", "www", false, "www", "www"},
+        {"moved", "mm", "", false, "mm", ""},
+        {"in work", "ii", "", false, "ii", ""},
+        {"for one sheet", "sss", "", true, "sss", ""},
+        {"for a sheet of a printer that can't print", "2s1w", "s", false, "w", "sss"},
+        {"pages stay together", "3i3w", "", false, "iii", "www"},
+        {"a held page stays", "3h", "", false, "h", "hh"},
+    };
+    const int printer = KXJobPrinterId({.pagesetup_key = left});
+    for (const auto& c : cases) {
+        add(left, c.left);
+        add(right, c.right);
+        KXJobPassOverPrinters(c.left_can_print ? std::set<int>() : std::set{printer});
+        for (int looks = 0; looks < 5; ++looks) shareOutPools();
+        EXPECT_EQ(at(left), c.left_afterwards) << c.what;
+        EXPECT_EQ(at(right), c.right_afterwards) << c.what;
+        for (; last > 0; --last) KXJobRemove(last);
+    }
+    KXJobPassOverPrinters({});
+}
+
+TEST_F(PoolJobs, stayWithThePrinterThatHasBegunWithTheirDocument)
+{
+    add(left, "3w2w");
+    keepDocumentTogether(*KXJobFindByJobIDReadonly(1));
+    KXJobPassOverPrinters({KXJobPrinterId({.pagesetup_key = left})});
+    shareOutPools();
+    EXPECT_EQ(KXJobFindByJobIDReadonly(2)->pagesetup_key, left);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(4)->pagesetup_key, right);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(5)->pagesetup_key, right);
+    KXJobPassOverPrinters({});
+}
