@@ -166,24 +166,40 @@ TEST_F(PdfFilter, hidesBlackTextOnBlackAreas)
 TEST_F(PdfFilter, printsThickenedBlackTextWithBlackInk)
 {
     const std::string resources =
-        "/Resources<</ExtGState<</H<</ca 0.5>>>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>";
-    const std::string text = "0 0 0 rg 0 0 0 RG 1 w BT 2 Tr /F 4 Tf 2 0 Td [(n) 9 (')] TJ ET ",
-                      red = "1 0 0 RG BT /F 4 Tf 2 0 Td (n) Tj ET ", group = "/Group<</S/Transparency/CS/DeviceRGB>>";
+        "/Resources<</ExtGState<</H<</ca 0.5>>>>/ColorSpace<</C[/CalRGB<</WhitePoint[0.95 1 1.09]>>]>>"
+        "/Font<</G 3 0 R/F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>";
+    const std::string chinese =
+        "<</Type/Font/Subtype/Type0/BaseFont/Curly/Encoding/UniGB-UTF16-H/DescendantFonts[<</Type/Font/Subtype"
+        "/CIDFontType2/BaseFont/Curly/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>/FontDescriptor"
+        "<</Type/FontDescriptor/FontName/Curly/Flags 4/FontBBox[0 0 1000 1000]>>>>]>>";
+    const std::string black = "0 0 0 rg 0 0 0 RG 1 w ", letters = "BT 2 Tr /F 4 Tf 2 0 Td [(n) 9 (')] TJ ET ",
+                      group = "/Group<</S/Transparency/CS/DeviceRGB>>";
+    const struct {
+        const char* what;
+        PAGE page;
+        bool coloured;
+    } cases[] = {
+        {"text", {resources, black + letters}, false},
+        {"in a group", {resources + group, black + letters}, false},
+        {"where colours blend", {resources + group, black + letters + "/H gs 1 0 0 rg 7 3 1 1 re f"}, false},
+        {"black of a colour space", {resources, black + "/C CS 0 0 0 SC q 1 0 0 RG Q " + letters}, false},
+        {"lines after text", {resources, black + letters + "0 1.5 m 2 1.5 l S"}, true},
+        {"red around black", {resources, black + letters + "1 0 0 RG " + letters}, true},
+        // The newer reader draws this page, and would draw those behind it.
+        {"a font that isn't embedded", {resources, black + "BT 2 Tr /G 4 Tf 2 0 Td <6D77> Tj ET"}, false},
+    };
+    std::vector<PAGE> document;
+    for (const auto& c : cases) document.push_back(c.page);
     std::vector<DRAWN> pages;
-    ASSERT_EQ(draw(pdf({{resources, text},
-                        {resources + group, text},
-                        {resources + group, text + "/H gs 1 0 0 rg 7 3 1 1 re f"},
-                        {resources, text + red}}),
-                   pages, 720, 720),
-              1);
-    for (const DRAWN& page : pages) {
-        unsigned black = 0, coloured = 0;
+    ASSERT_EQ(draw(pdf(document, {chinese}), pages, 720, 720), 1);
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        unsigned black_ink = 0, coloured = 0;
         for (unsigned x = 0; x < 65; ++x) {
-            const PIXEL dot = page.at(x, 25);
-            black += dot == PIXEL{{0, 0, 0, 255}};
+            const PIXEL dot = pages.at(i).at(x, 25);
+            black_ink += dot == PIXEL{{0, 0, 0, 255}};
             coloured += dot.values[1] > 0;
         }
-        EXPECT_GT(black, 10u);
-        EXPECT_EQ(coloured > 0, page.page.page_number == 4) << "page " << page.page.page_number;
+        EXPECT_GT(black_ink, 10u) << cases[i].what;
+        EXPECT_EQ(coloured > 0, cases[i].coloured) << cases[i].what;
     }
 }

@@ -130,13 +130,11 @@ bd2b46b6050a4b0f5d26cfa65dee0b7529d8c4daa15ee09b> def
 // executable. Here an empty text is measured before each text, and then the black generation is set, which makes
 // Ghostscript convert the colour anew.
 //
-// Programs that have no bold font fill and stroke letters. To Ghostscript the strokes are lines, and black ones in RGB
-// would get four inks around the one of the letters. Here they become a black of grey, which is black ink alone. On
-// pages that blend light all black letters do, which tells them from what hides them (light_to_inks.h).
+// On pages that blend light all black letters become a black of grey, which tells them from what hides them
+// (light_to_inks.h).
 std::string tellTextFromAreas(bool blends_light)
 {
     return std::string("/BlendsLight ") + (blends_light ? "true" : "false") + R"( def
-userdict /StrokesText false put
 /WritingOperators << /Tj 0 /TJ 0 /' 0 /" 0 >> def
 /SpacesOfLight << /DeviceRGB 0 /ICCBased 0 /CalRGB 0 >> def
 
@@ -148,15 +146,7 @@ userdict /StrokesText false put
 % The new operator ends with the document's colour space: what follows may give new values in it.
 /WriteInGrey {  % operators name -> operators with another one under that name, name
     dup 3 -1 roll 1 index get  % name name procedure
-    StrokesText {
-        .swapcolors
-        IsBlack {
-            [ exch /exec load /.swapcolors load currentcolorspace /setcolorspace load /.swapcolors load ] cvx
-            0 setgray
-        } if
-        .swapcolors
-    } if
-    BlendsLight { IsBlack { [ exch /exec load currentcolorspace /setcolorspace load ] cvx 0 setgray } if } if
+    IsBlack { [ exch /exec load currentcolorspace /setcolorspace load ] cvx 0 setgray } if
     << 3 1 roll >> exch
 } bind def
 
@@ -164,8 +154,7 @@ userdict /StrokesText false put
     dup xcheck {
         dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark } if
         dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if
-        dup /Tr eq { userdict /StrokesText 5 index 4 mod dup 1 eq exch 2 eq or put } if
-        StrokesText BlendsLight or { WritingOperators 1 index known { 2 copy known { WriteInGrey } if } if } if
+        BlendsLight { WritingOperators 1 index known { 2 copy known { WriteInGrey } if } if } if
     } if
     false
 } bind def)";

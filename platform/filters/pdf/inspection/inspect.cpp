@@ -32,6 +32,7 @@
 #include "packing.h"
 #include "repeated_gradients.h"
 #include "soft_letters.h"
+#include "thick_letters.h"
 
 #include "filters/common/limits.h"
 #include "kxlib/files/full_disk.h"
@@ -188,13 +189,14 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
     OPACITIES opacities;
     PACKING packing(pdf);
     LINEART line_art;
+    THICKLETTERS thick_letters(pdf);
     CMYKPROFILES profiles;
     GROUPS groups;
     std::vector<FINDER*> finders{&inks,           &missing_parts,      &fonts,           &soft_letters, &fields,
                                  &layers,         &codestreams,        &comment_windows, &double_masks, &empty_drawings,
                                  &even_gradients, &repeated_gradients, &opacities,       &packing};
     if (in_light) finders.push_back(&overprint);
-    else finders.insert(finders.end(), {&line_art, &profiles, &groups});
+    else finders.insert(finders.end(), {&line_art, &thick_letters, &profiles, &groups});
 
     // Ghostscript would draw the attachments, or ask for their password.
     bool changed = pdf.getRoot().hasKey("/Collection") || (pdf.isEncrypted() && !pdf.userPasswordMatched());

@@ -4,18 +4,6 @@
 
 namespace {
 
-constexpr std::size_t channels = 3;
-
-bool isRgb(QPDFObjectHandle space)
-{
-    if (!space.isArray()) return space.isNameAndEquals("/DeviceRGB");
-    if (space.getArrayNItems() < 2) return false;
-    QPDFObjectHandle profile = space.getArrayItem(1);
-    return space.getArrayItem(0).isNameAndEquals("/CalRGB") ||
-           (profile.isStream() && profile.getDict().getKey("/N").isInteger() &&
-            profile.getDict().getKey("/N").getIntValue() == channels);
-}
-
 std::string tableOf(QPDFObjectHandle table)
 {
     if (table.isString()) return table.getStringValue();
@@ -32,6 +20,7 @@ std::string tableOf(QPDFObjectHandle table)
 std::string greysOf(const std::string& table)
 {
     std::string greys;
+    constexpr std::size_t channels = 3;
     for (std::size_t at = 0; at + channels <= table.size() && greys.size() < 2; at += channels) {
         const bool is_even = table[at] == table[at + 1] && table[at] == table[at + 2];
         if (!is_even || (table[at] != '\0' && table[at] != '\xFF')) return "";

@@ -1,6 +1,7 @@
 #include "overprint.h"
 
 #include "contents.h"
+#include "operations.h"
 
 #include <qpdf/Pl_String.hh>
 #include <qpdf/QPDFPageObjectHelper.hh>
@@ -37,25 +38,9 @@ bool hasOverprint(QPDFObjectHandle owner)
 }
 
 // Puts one of the two states before each object that needs it.
-class OVERPRINTFILTER : public QPDFObjectHandle::TokenFilter {
+class OVERPRINTFILTER final : public OPERATIONFILTER {
 public:
     explicit OVERPRINTFILTER(QPDFObjectHandle resources) : resources_(resources) {}
-
-    void handleToken(const QPDFTokenizer::Token& token) override
-    {
-        if (token.getType() == QPDFTokenizer::tt_inline_image) {
-            writeToken(token);
-            return;
-        }
-        operation_ += token.getRawValue();
-        if (token.getType() == QPDFTokenizer::tt_space || token.getType() == QPDFTokenizer::tt_comment) return;
-        if (token.getType() != QPDFTokenizer::tt_word) return operands_.push_back(token.getValue());
-        understand(token.getValue());
-        write(operation_);
-        operation_.clear();
-        operands_.clear();
-    }
-    void handleEOF() override { write(operation_); }
 
 private:
     enum COLOUR { OTHER, CMYK, NAMED_INK };
@@ -68,7 +53,7 @@ private:
         bool text_is_stroked = false;
     };
 
-    void understand(const std::string& name)
+    void understand(const std::string& name) override
     {
         static const std::map<std::string, COLOUR> device{{"g", OTHER}, {"rg", OTHER}, {"k", CMYK}};
         static const std::map<std::string, COLOUR> device_stroke{{"G", OTHER}, {"RG", OTHER}, {"K", CMYK}};
@@ -137,8 +122,6 @@ private:
     }
 
     QPDFObjectHandle resources_;
-    std::string operation_;  // as it stands in the drawing, up to here
-    std::vector<std::string> operands_;
     std::vector<STATE> saved_;
     STATE now_;
 };

@@ -137,6 +137,16 @@ bool isCmykByProfile(QPDFObjectHandle space)
            profile.getDict().getKey("/N").getIntValue() == 4;
 }
 
+bool isRgb(QPDFObjectHandle space)
+{
+    if (!space.isArray()) return space.isNameAndEquals("/DeviceRGB");
+    if (space.getArrayNItems() < 2) return false;
+    QPDFObjectHandle profile = space.getArrayItem(1);
+    return space.getArrayItem(0).isNameAndEquals("/CalRGB") ||
+           (profile.isStream() && profile.getDict().getKey("/N").isInteger() &&
+            profile.getDict().getKey("/N").getIntValue() == 3);
+}
+
 bool isPackedAs(const char* kind, QPDFObjectHandle stream)
 {
     QPDFObjectHandle filter = stream.getDict().getKey("/Filter");

@@ -86,5 +86,8 @@ template <class Look> void forEach(QPDFObjectHandle dictionary, const Look& look
 // Whether a colour space is a CMYK profile.
 bool isCmykByProfile(QPDFObjectHandle space);
 
+// Whether a colour space is RGB, also by a profile.
+bool isRgb(QPDFObjectHandle space);
+
 // Whether a stream is packed in this way alone.
 bool isPackedAs(const char* kind, QPDFObjectHandle stream);
