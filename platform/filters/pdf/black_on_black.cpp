@@ -17,12 +17,12 @@ constexpr int TOLERANCE = 12;
 // No letter takes more of the page's width, however large the page is.
 constexpr unsigned LETTERS_IN_A_LINE = 4;
 
-// With the inks left of it: they are the area's own, whichever black it has.
-template <class Sample> void fill(const SCANLINEBUF& line, unsigned first, unsigned end)
+// With the inks beside it: they are the area's own, whichever black it has.
+template <class Sample> void fill(const SCANLINEBUF& line, unsigned first, unsigned end, unsigned beside)
 {
     for (unsigned plate = 0; plate < line.channels; ++plate) {
         auto* const samples = reinterpret_cast<Sample*>(line.plane(plate));
-        std::fill(samples + first, samples + end, samples[first - 1]);
+        std::fill(samples + first, samples + end, samples[beside]);
     }
 }
 
@@ -88,10 +88,18 @@ void BLACKONBLACK::hideText(const SCANLINEBUF& line)
         if (std::memchr(above + first, GROUND, end - first) ||
             (!is_letter && std::any_of(above + first, above + end, isNoArea)))
             std::memset(marks + first, GROUND, end - first);
-        else if (first && end < width && marks[first - 1] == AREA && marks[end] == AREA) {
-            if (line.bits == 16) fill<std::uint16_t>(line, first, end);
-            else fill<std::uint8_t>(line, first, end);
-            std::memset(marks + first, AREA, end - first);
+        else if (first && end < width) {
+            const bool begins_there = marks[first - 1] == AREA, ends_there = marks[end] == AREA;
+            if (!begins_there && !ends_there) continue;
+            // A letter may reach beyond the area, whose edge is where it is above.
+            unsigned from = first, to = end;
+            if (!ends_there) to = unsigned(std::find_if(above + first, above + end, isNoArea) - above);
+            if (!begins_there)
+                for (from = end; from > first && above[from - 1] == AREA;) --from;
+            const unsigned beside = begins_there ? first - 1 : end;
+            if (line.bits == 16) fill<std::uint16_t>(line, from, to, beside);
+            else fill<std::uint8_t>(line, from, to, beside);
+            std::memset(marks + from, AREA, to - from);
         }
     }
 }

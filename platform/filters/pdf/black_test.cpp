@@ -142,6 +142,7 @@ TEST_F(PdfFilter, hidesBlackTextOnBlackAreas)
         {"grey text", {plain, area + "0 g " + letter}, true},
         {"text that the area doesn't cover", {plain, area + "BT /F 2 Tf 3 2 Td (n) Tj ET "}, true},
         {"a line on which a whole word hangs", {plain, area + "0 g 1.5 1.5 5 0.8 re f"}, true},
+        {"text that reaches beyond the area", {plain, "0 0 0 rg 1 1 3 2 re f " + letter}, true},
         {"beside a spot colour", {spot, area + letter + "/S cs 1 scn 0 0 0.5 0.5 re f"}, true},
         {"where colours blend", {half, area + letter + blended}, true},
         {"white text", {plain, area + "1 g " + letter}, false},
