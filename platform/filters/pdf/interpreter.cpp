@@ -152,6 +152,7 @@ std::string tellTextFromAreas(bool blends_light)
 
 /PDFDEBUG {  % operands count operators name -> the same, and false
     dup xcheck {
+        BlendsLight { dup /gs eq { 3 index mark exch { NoteBlending } stopped pop cleartomark } if } if
         dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark } if
         dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if
         BlendsLight { WritingOperators 1 index known { 2 copy known { WriteInGrey } if } if } if
@@ -159,6 +160,30 @@ std::string tellTextFromAreas(bool blends_light)
     false
 } bind def)";
 }
+
+// On pages that blend light, greys get the light of black ink (light_to_inks.h). Shadows and photographs that blend
+// would be too pale with that, so theirs are the greys of a screen. What the reader keeps with `gput` is part of the
+// graphics state.
+const char* const blend_greys_of_screen = R"(
+/ModeBlends false def
+/MaskBlends false def
+/GreyOfScreen [ /CalGray << /WhitePoint [ 0.9505 1 1.089 ] /Gamma 2.2 >> ] def
+
+/NoteBlending {  % name of a graphics state ->
+    Page /ExtGState rget {
+        dup /BM knownoget {
+            dup type /arraytype eq { 0 get } if
+            dup /Normal ne exch /Compatible ne and /ModeBlends gput
+        } if
+        dup /SMask knownoget { type /dicttype eq /MaskBlends gput } if
+        pop
+    } if
+} bind def
+
+/BlendGreyOfScreen {  % picture -> ; its colour space is the current one
+    /SMask known ModeBlends or MaskBlends or .currentfillconstantalpha 1 lt or
+    currentcolorspace 0 get /DeviceGray eq and { GreyOfScreen setcolorspace } if
+} bind def)";
 
 // The older reader asks for the switch PDFSTOPONERROR before it draws a picture. So two things can be added that it
 // lacks. A picture that is finer than the print is scaled down, since lines would be lost if some of its pixels were
@@ -193,6 +218,7 @@ const char* const around_each_picture = R"(
 /PDFSTOPONERROR {  % picture procedure -> picture, procedure that looks at the data too, false; else only -> false
     count 1 gt { 1 index type /dicttype eq { 1 index /ImageType known {
         1 index ScaleDown
+        BlendsLight { 1 index BlendGreyOfScreen } if
         [ exch /exec load 3 index /TellOfCutPicture load /exec load ] cvx
     } if } if } if
     false
