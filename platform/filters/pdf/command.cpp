@@ -137,7 +137,7 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     if (!drawing.postscript && drawing.reader == OLDER_READER)
         list.insert(list.end(),
                     {"-c", interpreter::box_missing_characters, interpreter::tellTextFromAreas(drawing.blends_light),
-                     interpreter::blend_greys_of_screen, interpreter::around_each_picture, "-f"});
+                     interpreter::tell_what_blends, interpreter::around_each_picture, "-f"});
     if (!drawing.postscript && drawing.reader == NEWER_READER)
         list.insert(list.end(), {"-c", interpreter::warn_at_once, "-f"});
     list.push_back(drawing.document);

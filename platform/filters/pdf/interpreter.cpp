@@ -152,7 +152,7 @@ std::string tellTextFromAreas(bool blends_light)
 
 /PDFDEBUG {  % operands count operators name -> the same, and false
     dup xcheck {
-        BlendsLight { dup /gs eq { 3 index mark exch { NoteBlending } stopped pop cleartomark } if } if
+        BlendsLight { NoteWhatBlends } if
         dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark } if
         dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if
         BlendsLight { WritingOperators 1 index known { 2 copy known { WriteInGrey } if } if } if
@@ -161,15 +161,20 @@ std::string tellTextFromAreas(bool blends_light)
 } bind def)";
 }
 
-// On pages that blend light, greys get the light of black ink (light_to_inks.h). Shadows and photographs that blend
-// would be too pale with that, so theirs are the greys of a screen. What the reader keeps with `gput` is part of the
-// graphics state.
-const char* const blend_greys_of_screen = R"(
+// On pages that blend light, greys get the light that they leave on the press (light_to_inks.h). Shadows and photographs
+// that blend would be too pale with that, so theirs are the greys of a screen. The reader keeps what `gput` defines as a
+// part of the graphics state.
+const char* const tell_what_blends = R"(
 /ModeBlends false def
 /MaskBlends false def
+/GroupBlends false def
 /GreyOfScreen [ /CalGray << /WhitePoint [ 0.9505 1 1.089 ] /Gamma 2.2 >> ] def
 
-/NoteBlending {  % name of a graphics state ->
+/Blends {  % -> whether what is drawn now does, or a group around it
+    .currentfillconstantalpha 1 lt ModeBlends or MaskBlends or GroupBlends or
+} bind def
+
+/NoteState {  % name of a graphics state ->
     Page /ExtGState rget {
         dup /BM knownoget {
             dup type /arraytype eq { 0 get } if
@@ -180,9 +185,25 @@ const char* const blend_greys_of_screen = R"(
     } if
 } bind def
 
+% The new operator ends with what holds outside the group.
+/DrawGroup {  % operators name -> operators with another one under that name, name
+    dup 3 -1 roll 1 index get  % name name procedure
+    [ exch /exec load userdict /GroupBlends GroupBlends /put load ] cvx
+    userdict /GroupBlends Blends put
+    << 3 1 roll >> exch
+} bind def
+
+/NoteWhatBlends {  % operand count operators name -> the same, but for the operator that draws a group
+    dup /gs eq { 3 index mark exch { NoteState } stopped pop cleartomark } if
+    dup /Do eq { 2 copy known { DrawGroup } if } if
+} bind def
+
 /BlendGreyOfScreen {  % picture -> ; its colour space is the current one
-    /SMask known ModeBlends or MaskBlends or .currentfillconstantalpha 1 lt or
-    currentcolorspace 0 get /DeviceGray eq and { GreyOfScreen setcolorspace } if
+    currentcolorspace 0 get /DeviceGray eq {
+        dup /SMask known Blends or
+        exch /ColorSpace known currentcolor 0 eq or  % a stencil has none, and greys as areas have, but for black
+        and { GreyOfScreen setcolorspace } if
+    } { pop } ifelse
 } bind def)";
 
 // The older reader asks for the switch PDFSTOPONERROR before it draws a picture. So two things can be added that it

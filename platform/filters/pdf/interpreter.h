@@ -18,7 +18,7 @@ std::string announcePlates(const std::vector<std::string>& spots);
 // For the older reader. These belong together, in this order.
 extern const char* const box_missing_characters;
 std::string tellTextFromAreas(bool blends_light);
-extern const char* const blend_greys_of_screen;  // 
+extern const char* const tell_what_blends;
 extern const char* const around_each_picture;
 std::string announceOnly(const std::vector<std::string>& spots, unsigned count);  // `count` plates, for these colours
 
