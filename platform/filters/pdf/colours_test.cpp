@@ -174,6 +174,55 @@ TEST_F(PdfFilter, printsGreysAsLightOnPagesThatBlend)
     cmsCloseProfile(to);
 }
 
+// Office programs draw a shadow partly as areas, partly as black pictures.
+TEST_F(PdfFilter, blendsGreyPicturesAsColourOnesOfTheSameLook)
+{
+    const std::string states = "/ExtGState<</O<</ca 1/BM/Normal/SMask/None>>/H<</ca 0.5>>/M<</BM/Multiply>>"
+                               "/S<</SMask<</S/Luminosity/G 8 0 R>>>>>>",
+                      group = "/Group<</S/Transparency/CS/DeviceRGB>>",
+                      resources = "/Resources<</XObject<</Grey 3 0 R/Colour 4 0 R/GreySoft 5 0 R/ColourSoft 6 0 R"
+                                  "/GreyGroup 9 0 R/ColourGroup 10 0 R>>" +
+                                  states + ">>",
+                      size = "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8", soft = "/SMask 7 0 R",
+                      grey = "/ColorSpace/DeviceGray", colour = "/ColorSpace/DeviceRGB", greys{"\0\x50", 2},
+                      colours{"\0\0\0\x50\x50\x50", 6}, form = "/Subtype/Form/BBox[0 0 1 1]";
+    const std::vector<std::string> objects{
+        stream(size + grey, greys),
+        stream(size + colour, colours),
+        stream(size + grey + soft, greys),
+        stream(size + colour + soft, colours),
+        stream(size + grey, "\x80\x80"),
+        stream("/Subtype/Form/BBox[0 0 8 4]/Group<</S/Transparency/CS/DeviceGray>>", "0.5 g 0 0 8 4 re f"),
+        stream(form + group + resources, "/O gs /Grey Do"),
+        stream(form + group + resources, "/O gs /Colour Do"),
+    };
+    const struct {
+        const char *state, *kind;
+        bool blends;
+    } cases[] = {{"/H gs", "", true},        {"/M gs", "", true},      {"/S gs", "", true},
+                 {"/O gs", "Soft", true},    {"/H gs", "Group", true}, {"/O gs", "Group", false},
+                 {"/H gs /O gs", "", false}, {"q /M gs Q", "", false}};
+    std::vector<PAGE> document;
+    for (const auto& c : cases) {
+        const auto place = [&](int x, const char* colours) {
+            return std::string("q ") + c.state + " 4 0 0 4 " + std::to_string(x) + " 0 cm /" + colours + c.kind +
+                   " Do Q ";
+        };
+        document.push_back({resources + group, "0.9 0.9 1 rg 0 0 8 4 re f " + place(0, "Grey") + place(4, "Colour")});
+    }
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf(document, objects), pages), 1);
+    for (std::size_t i = 0; i < std::size(cases); ++i)
+        for (const unsigned x : {0, 2}) {
+            const PIXEL of_grey = pages.at(i).at(x, 1), of_colour = pages[i].at(x + 4, 1);
+            double difference = 0;
+            for (unsigned ink = 0; ink < 4; ++ink)
+                difference = std::max(difference, std::abs(double(of_grey.values[ink]) - of_colour.values[ink]));
+            EXPECT_EQ(difference <= 6, cases[i].blends)
+                << cases[i].state << ' ' << cases[i].kind << ", " << x << ": " << of_grey << "for " << of_colour;
+        }
+}
+
 TEST_F(PdfFilter, convertsRgbThroughTheProfilesOfThePageSetup)
 {
     const std::string folder = "/usr/share/color/icc/ghostscript/";
