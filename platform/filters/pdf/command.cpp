@@ -133,7 +133,11 @@ std::vector<std::string> arguments(const DRAWING& drawing)
     }
     if (!drawing.in_bands) list.push_back("-dMaxBitmap=" + largestPicture());
     if (!on_a_screen) list.insert(list.end(), {"-c", interpreter::keep_black_text, "-f"});
-    if (drawing.blends_light) list.insert(list.end(), {"-c", interpreter::tell_pictures, "-f"});
+    if (drawing.blends_light)
+        list.insert(list.end(), {"-c",
+                                 drawing.reader == OLDER_READER ? interpreter::tell_pictures
+                                                                : interpreter::tell_pictures_that_may_blend,
+                                 "-f"});
     if (!drawing.postscript && drawing.reader == OLDER_READER)
         list.insert(list.end(),
                     {"-c", interpreter::box_missing_characters, interpreter::tellTextFromAreas(drawing.blends_light),

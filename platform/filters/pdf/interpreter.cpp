@@ -29,6 +29,7 @@ const char* const keep_eps_corner = R"(
 const char* const keep_black_text = "<< /TextKPreserve 1 >> setpagedevice";
 
 const char* const tell_pictures = "<< /ImageKPreserve 1 >> setpagedevice";
+const char* const tell_pictures_that_may_blend = "<< /ImageKPreserve 2 >> setpagedevice";
 
 // ---- spot colours --------------------------------------------------------------------------------------------------
 
@@ -161,9 +162,8 @@ std::string tellTextFromAreas(bool blends_light)
 } bind def)";
 }
 
-// On pages that blend light, greys get the light that they leave on the press (light_to_inks.h). Shadows and photographs
-// that blend would be too pale with that, so theirs are the greys of a screen. The reader keeps what `gput` defines as a
-// part of the graphics state.
+// On pages that blend light, pictures that blend have the greys of a screen (light_to_inks.h). What the reader's `gput`
+// defines is a part of the graphics state.
 const char* const tell_what_blends = R"(
 /ModeBlends false def
 /MaskBlends false def

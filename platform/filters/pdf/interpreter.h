@@ -10,15 +10,16 @@ namespace interpreter {
 // For any document.
 extern const char* const
     announce_pages;  // says each page's size before its first byte: the plain 16-bit device doesn't
-extern const char* const keep_eps_corner;  // where an EPS file's comments name spot colours
-extern const char* const keep_black_text;  // black text is black ink alone
-extern const char* const tell_pictures;    // greys of pictures are converted apart (preload/tints.h)
+extern const char* const keep_eps_corner;               // where an EPS file's comments name spot colours
+extern const char* const keep_black_text;               // black text is black ink alone
+extern const char* const tell_pictures;                 // greys of pictures are converted apart (preload/tints.h)
+extern const char* const tell_pictures_that_may_blend;  // greys of all pictures are those of a screen
 std::string announcePlates(const std::vector<std::string>& spots);
 
 // For the older reader. These belong together, in this order.
 extern const char* const box_missing_characters;
 std::string tellTextFromAreas(bool blends_light);
-extern const char* const tell_what_blends;
+extern const char* const tell_what_blends;  // greys of pictures that blend are those of a screen
 extern const char* const around_each_picture;
 std::string announceOnly(const std::vector<std::string>& spots, unsigned count);  // `count` plates, for these colours
 

@@ -110,7 +110,9 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
     };
     if (T_BYTES(in) != 2 || T_BYTES(out) != 2) return nullptr;
     const cmsColorSpaceSignature source = cmsGetColorSpace(from), result = cmsGetColorSpace(to);
-    if (result == cmsSigRgbData && blackInkIsMarked() && (source == cmsSigCmykData || isDeviceGrey(from)))
+    const bool may_blend = intent >= INTENT_PRESERVE_K_PLANE_PERCEPTUAL;  // only pictures: see light_to_inks.h
+    if (result == cmsSigRgbData && blackInkIsMarked() &&
+        (source == cmsSigCmykData || (isDeviceGrey(from) && !may_blend)))
         return create(isKept(intent) ? to_tints : to_marked);
     if (source == cmsSigCmykData && result == cmsSigRgbData && blackInkIsBlack()) return create(black_to_light);
     if (source == cmsSigGrayData && result == cmsSigGrayData) return create(grey_to_mask);
