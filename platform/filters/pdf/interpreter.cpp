@@ -202,7 +202,7 @@ const char* const tell_what_blends = R"(
     currentcolorspace 0 get /DeviceGray eq {
         dup /SMask known Blends or
         exch /ColorSpace known currentcolor 0 eq or  % a stencil has none, and greys as areas have, but for black
-        and { GreyOfScreen setcolorspace } if
+        and { { GreyOfScreen setcolorspace } stopped { pop } if } if  % in a letter, no colour may be set
     } { pop } ifelse
 } bind def)";
 
