@@ -4,7 +4,8 @@
 #include <map>
 #include <vector>
 
-// Nothing waits for the printer or is made for it; it may print. Pages that wait for others to fill a sheet don't count.
+// Nothing waits for the printer or is made for it; it may print. Pages that wait for others to fill a sheet don't
+// count.
 bool KXPrinterHasNothingToDo(int printer_id);
 
 struct KXDOCUMENTJOBS {
