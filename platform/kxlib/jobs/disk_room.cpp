@@ -142,10 +142,7 @@ bool letGiveWay(const KXJOB& page, const std::string& to_whom)
 // each printer give way to them, if that is enough.
 bool makesRoomForDocument(const std::string& directory, std::uint64_t bytes)
 {
-    struct stat documents, pages;
-    if (::stat(directory.c_str(), &documents) != 0 || ::stat(KXGetVariables()->print_dir.c_str(), &pages) != 0 ||
-        documents.st_dev != pages.st_dev || !KXWhyNotWritable(directory).empty())
-        return false;
+    if (!KXHasDiskOfPages(directory) || !KXWhyNotWritable(directory).empty()) return false;
     KXJOB arriving;
     arriving.id = arriving.document = std::numeric_limits<unsigned>::max();
     std::vector<std::shared_ptr<const KXJOB>> behind = othersBeside(arriving).behind;
@@ -220,6 +217,13 @@ std::int64_t KXDiskReserve(const std::string& directory)
 {
     constexpr std::int64_t usual = 150 << 20;
     return std::min(usual, GetTotalDiskSpace(directory) / 8);
+}
+
+bool KXHasDiskOfPages(const std::string& directory)
+{
+    struct stat own, pages;
+    return ::stat(directory.c_str(), &own) == 0 && ::stat(KXGetVariables()->print_dir.c_str(), &pages) == 0 &&
+           own.st_dev == pages.st_dev;
 }
 
 std::string KXWhyNotWritable(const std::string& directory)

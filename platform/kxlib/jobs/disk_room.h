@@ -18,6 +18,7 @@
 inline constexpr const char* room_on_the_disk = "room on the disk";  // for KXJOB::waits_for
 
 std::int64_t KXDiskReserve(const std::string& directory);  // bytes
+bool KXHasDiskOfPages(const std::string& directory);       // so that pages can give way to what arrives there
 // Empty: it is writable. Otherwise a sentence without its full stop: there may be room, but not for anybody to use.
 std::string KXWhyNotWritable(const std::string& directory);
 

@@ -3,6 +3,7 @@
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/testing/jobs_fixture.h"
 #include "kxlib/log/step.h"
+#include "kxlib/net/budget.h"
 #include "tests/support/small_disk.h"
 
 TEST_F(Jobs, aPageThatFindsNoRoomIsTriedAloneBeforeItFails)
@@ -90,7 +91,14 @@ TEST_F(Jobs, pagesGiveWayToDocumentsThatArrive)
                              .files = {{.path = file("raster/" + std::to_string(id), std::string(megabyte, 'x'))}}}};
         KXJobAddToQueue(job);
     }
-    std::ofstream(disk.otherData()) << std::string(fs::space(disk.path).available - 5 * megabyte, 'x');
+    const auto leave = [&](std::size_t free) {
+        fs::remove(disk.otherData());
+        std::ofstream(disk.otherData()) << std::string(fs::space(disk.path).available - free, 'x');
+    };
+    EXPECT_TRUE(KXARRIVAL("10.0.0.1").take(0, 15 * megabyte)) << "half of the disk is free, since pages go";
+    leave(13 * megabyte + megabyte / 2);
+    EXPECT_FALSE(KXARRIVAL("10.0.0.1").take(0, 12 * megabyte)) << "half of what other files leave is for others";
+    leave(5 * megabyte);
     EXPECT_FALSE(KXHasRoomToReceive("spool", 10 * megabyte));
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT).size(), 10u) << "none goes for what all of them couldn't make room for";
     EXPECT_TRUE(KXHasRoomToReceive("spool", megabyte));

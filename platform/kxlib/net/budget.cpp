@@ -3,6 +3,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/finished_jobs.h"
+#include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/machine.h"
@@ -164,11 +165,13 @@ public:
         if (begin < next_look_) return;
         of_sender_.clear();
         of_network_.clear();
-        all_ = 0;
+        all_ = pages_ = 0;
+        const bool pages_give_way = KXHasDiskOfPages(KXGetVariables()->spool_dir);
         std::unordered_set<unsigned> documents;  // whose pages are jobs of their own
         for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX,
                                     QUEUE_PRINT, QUEUE_ASSET})
             for (const auto& job : KXJobGetGenericQueue(queue)) {
+                if (pages_give_way && !job->output_pages.empty() && canBeImagedAgain(*job)) pages_ += job->size;
                 if (job->sent_size == 0 || job->status == JOBSTATUS_AVAILABLE) continue;
                 if (documents.insert(job->document).second)
                     add(KXSenderOf(job->sender), KXNetworkOf(job->sender), job->sent_size);
@@ -190,10 +193,11 @@ public:
         };
         return {bytesOf(of_sender_, sender), bytesOf(of_network_, network), all_};
     }
+    std::uint64_t pages() const { return pages_; }
 
 private:
     std::map<std::string, std::uint64_t> of_sender_, of_network_;
-    std::uint64_t all_ = 0;
+    std::uint64_t all_ = 0, pages_ = 0;  // `pages_`: what was made of them, and goes for others
     CLOCK::time_point next_look_;
 };
 
@@ -227,17 +231,17 @@ struct SENDERS {
         const SERVERVARIABLES& server = *KXGetVariables();
         const bool is_document = arrival.kind_ == KXARRIVAL::DOCUMENT;
         const std::string& directory = is_document ? server.spool_dir : server.print_dir;
-        const std::uint64_t eighth = static_cast<std::uint64_t>(GetTotalDiskSpace(directory)) / 8;
-        if (!is_document) return shareBeside(arrival).mayGrowBy(size, eighth);
+        const KXSHARE share = shareBeside(arrival);
+        if (!is_document) return share.mayGrowBy(size, static_cast<std::uint64_t>(GetTotalDiskSpace(directory)) / 8);
 
-        const std::uint64_t half = 4 * eighth + to_come;
-        if (freeBesideFinishedJobs(directory, half) >= half) return true;
+        const std::uint64_t documents = share.all + size, on_disk = documents - to_come + queued.pages(),
+                            eighth = (on_disk + freeBesideFinishedJobs(directory, 2 * documents)) / 8;
+        if (documents <= 4 * eighth) return true;
         // Large documents share a further eighth. Small ones may use it up, so that a sender's letters still come in
         // behind his posters, and the next eighth is for those who have next to nothing there.
         const std::uint64_t small = std::min<std::uint64_t>(eighth / 12, 64 << 20);
-        const KXSHARE share = shareBeside(arrival);
         if (share.own + size <= small) return share.mayGrowBy(size, 6 * eighth, 3);
-        return size <= small ? share.all + size <= 5 * eighth : share.mayGrowBy(size, 5 * eighth);
+        return size <= small ? documents <= 5 * eighth : share.mayGrowBy(size, 5 * eighth);
     }
 };
 static SENDERS& senders = *new SENDERS;  // never destroyed, as connections may end until the process is gone
