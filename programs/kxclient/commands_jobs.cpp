@@ -411,14 +411,19 @@ void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document)
     }
 }
 
+void connectAfterRestart(SERVERCONNECTION& server)
+{
+    constexpr auto longest_restart = std::chrono::minutes(2);
+    if (!server.connectAgain(longest_restart))
+        throw SERVERERROR("The server has stopped. What it has received is printed after its next start");
+}
+
 // A restart of the server ends the connection, not the document.
 void waitForEndAcrossRestarts(SERVERCONNECTION& server, DOCUMENT& document)
 {
-    constexpr auto longest_restart = std::chrono::minutes(2);
     for (bool lost = false;;) {
         try {
-            if (lost && !server.connectAgain(longest_restart))
-                throw SERVERERROR("The server has stopped. What it has received is printed after its next start");
+            if (lost) connectAfterRestart(server);
             return waitForEnd(server, document);
         } catch (const CONNECTIONLOST&) {
             if (!lost)
@@ -528,16 +533,21 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (!ticket.empty()) request.jobticket_key = findItem(server, TYPE_JOBTICKET, ticket).key;
 
     std::vector<DOCUMENT> documents;
-    for (const std::string& file : arguments) {
+    bool printed = true;
+    for (const std::string& file : arguments) try {
         request.name = test ? file : fs::path(file).filename().string();
         const INTVALUE id = test ? server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_TEST_PRINT, one<TYPE_JOBREQUEST>(request))
                                  : server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, one<TYPE_JOBREQUEST>(request), file);
         std::printf("%s: job %d\n", file.c_str(), id.value);
         if (std::optional<KXJOB> job = getJob(server, static_cast<unsigned>(id.value)))
             documents.emplace_back(file, std::move(*job));
+    } catch (const CONNECTIONLOST&) {  // sent once more, it might be printed twice
+        std::fprintf(stderr, "%s: the server has closed the connection. `kxclient jobs` shows whether it has this file\n",
+                     file.c_str());
+        printed = false;
+        connectAfterRestart(server);
     }
     std::fflush(stdout);
-    bool printed = true;
     for (DOCUMENT& document : documents) {
         if (!wait) break;
         waitForEndAcrossRestarts(server, document);
