@@ -52,7 +52,7 @@ FolderWatch::WRITER FolderWatch::writerOf(const std::string& path) const
 bool FolderWatch::isReplaced()
 {
     const int id = inotify_add_watch(descriptor_.get(), folder_.c_str(), events);
-    return id >= 0 && !watched_.contains(id);
+    return !watched_.contains(id);
 }
 
 bool FolderWatch::watch(const std::string& folder)
@@ -138,7 +138,10 @@ bool FolderWatch::wait(std::chrono::milliseconds atMost, const ABORTFLAG* abort)
             std::array<pollfd, 2> descriptors{{{descriptor_.get(), POLLIN, 0}, {mounts_.get(), POLLPRI, 0}}};
             if (KXPoll(descriptors, time, abort) < 0) return false;
             changed_ = read();
-            if (descriptors[1].revents && isReplaced()) changed_ = watch(folder_) || changed_;
+            if (descriptors[1].revents && isReplaced()) {
+                std::erase_if(watched_, [&](const auto& watched) { return watched.second == folder_; });
+                changed_ = watch(folder_) || changed_;
+            }
         }
     }
 }

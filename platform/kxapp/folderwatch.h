@@ -27,7 +27,7 @@ private:
     explicit FolderWatch(std::string folder, int descriptor);
     bool watch(const std::string& folder);  // it and its subfolders
     bool read();                            // false: no event was there
-    bool isReplaced();                      // another file system lies at the folder's path
+    bool isReplaced();                      // another folder lies at its path, or none
 
     std::string folder_;
     UniqueFd descriptor_;

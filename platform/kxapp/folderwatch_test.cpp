@@ -69,3 +69,17 @@ TEST(FolderWatch, followsADiskThatIsMountedThereAndLeaves)
     EXPECT_TRUE(tells());
     fs::remove_all(folder);
 }
+
+TEST(FolderWatch, findsAFolderThatIsMadeOnADiskAfterThatWasMounted)
+{
+    const fs::path disk = fs::path(testing::TempDir()) / ("disk" + std::to_string(getpid())), folder = disk / "folder";
+    fs::create_directories(folder);
+    const auto watch = FolderWatch::open(folder.string());
+    EXPECT_TRUE(watch->wait(60s, nullptr));
+    if (::mount("tmpfs", disk.c_str(), "tmpfs", 0, "size=1m") != 0) GTEST_SKIP() << "no right to mount a disk";
+    while (watch->wait(50ms, nullptr)) {}
+    fs::create_directory(folder);
+    EXPECT_TRUE(watch->wait(20s, nullptr));
+    ::umount(disk.c_str());
+    fs::remove_all(disk);
+}
