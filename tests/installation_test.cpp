@@ -170,6 +170,15 @@ TEST(Installation, canNotMakeRootWriteOrRunAnythingInAnUpdate)
     EXPECT_THAT(update(server), HasSubstr("/bin/ovserver"));
     EXPECT_TRUE(fs::is_empty(roots)) << shell("ls " + KXShellWord(roots)).output;
     endUpdated(server);
+
+    // An installation that was exchanged for a link to a directory of root's
+    ASSERT_TRUE(fs::create_directory(roots / "bin"));
+    std::ofstream(roots / "bin/ovserver");
+    fs::create_directory_symlink(roots, server.root / "installation");
+    ASSERT_EQ(shell("chown -h nobody " + KXShellWord(server.root / "installation")).status, 0);
+    EXPECT_THAT(shell(KX_SOURCE + "/run update "s + KXShellWord(server.root / "installation")).output,
+                HasSubstr("belongs to root, and a folder or link on the way there to somebody else"));
+    EXPECT_FALSE(fs::exists(roots / "lib"));
     fs::remove_all(roots);
 }
 

@@ -9,9 +9,13 @@ say() { printf '%s\n' "$*"; }
 
 # use_installation DIRECTORY: the one that the rest is about.
 use_installation() {
-    installation=$1
+    installation=$(readlink -m "$1")
     identity=$(stat -c '%u %d %i' "$installation" 2>/dev/null) || return 0  # it is yet to be made
     owner=${identity%% *}
+    # Others could have led root astray there, except the user whose scripts these are.
+    [ "$owner" != 0 ] || ! namei -o "$1" | grep -qv "^f: \|^ *[^ ] \(root\|$(find . -maxdepth 0 -printf %u)\) " || {
+        say "$installation belongs to root, and a folder or link on the way there to somebody else"
+        exit 1; }
     [ "$(stat -Lc %u "$installation/lock" 2>/dev/null || echo "$owner")" = "$owner" ] || {
         say "$installation belongs to $(stat -c %U "$installation"), and the server in it has run as" \
             "$(stat -Lc %U "$installation/lock"). Give all of it to one user: chown -R USER: $installation"
@@ -113,8 +117,9 @@ stop_server() {
     ! as_owner is_managed ||
         { say "The server manager runs this server and would start it again. Quit the manager first"; exit 1; }
     say "Stopping the server"
-    [ -z "$(unit)" ] || systemctl stop "$(unit)"
-    as_owner end_server || exit 1
+    (trap '' INT  # it would go on ending after that
+     [ -z "$(unit)" ] || systemctl stop "$(unit)"
+     as_owner end_server) || exit 1
 }
 
 # Lays out the installation again when something in it has changed. What its owner has there stays, and so do folders
