@@ -5,10 +5,12 @@
 #include "kxlib/store/store.h"
 
 #include <algorithm>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <set>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -116,6 +118,29 @@ TEST_F(Destinations, rawSocketStopsInTheMiddle)
     });
     EXPECT_NE(module.print(job, {.address = "127.0.0.1:" + std::to_string(listener.port())}, abort), 0);
     stopper.join();
+}
+
+// What waits in the system's buffers would be printed, and then once more after the next start.
+TEST_F(Destinations, rawSocketLeavesNoWholePageBehindWhenItIsKilled)
+{
+    const MODULE module("rawsocket.so");
+    KXLISTENER listener;
+    ASSERT_EQ(listener.open(0, 1), 0);
+    const std::string page(500'000, 'x');
+    std::ofstream(folder + "/print.prn", std::ios::binary) << page;
+    const pid_t server = ::fork();
+    if (server == 0) ::_exit(module.print(job, {.address = "127.0.0.1:" + std::to_string(listener.port())}, abort));
+    auto peer = listener.accept(std::chrono::seconds(60), abort);
+    ASSERT_TRUE(peer);
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));  // it prints another page, and reads nothing
+    ::kill(server, SIGKILL);
+    ::waitpid(server, nullptr, 0);
+    std::string block(100'000, '\0');
+    std::size_t received = 0;
+    for (int size; (size = KX_recv(peer->socket, block.data(), block.size(), std::chrono::seconds(60))) > 0;)
+        received += std::size_t(size);
+    KX_closesocket(peer->socket);
+    EXPECT_LT(received, page.size());
 }
 
 TEST_F(Destinations, folderKeepsOneFileForEachCopy)

@@ -29,14 +29,14 @@ using namespace std::chrono_literals;
 
 struct CONNECTION {
     int socket;
-    bool whole = true;
-    ~CONNECTION()
+    ~CONNECTION() { KX_closesocket(socket); }
+
+    // What a broken-off delivery has left in our buffers must not reach the printer after all: it is sent again, or not
+    // wanted. Asked for at the beginning, this also holds when the server is killed.
+    void dropUnsentAtEnd(bool drops) const
     {
-        // What a broken-off delivery has left in our buffers must not reach the printer after all: it is sent again, or
-        // not wanted.
-        const linger drop{.l_onoff = 1, .l_linger = 0};
-        if (!whole && socket >= 0) ::setsockopt(socket, SOL_SOCKET, SO_LINGER, &drop, sizeof drop);
-        KX_closesocket(socket);
+        const linger how{.l_onoff = drops, .l_linger = 0};
+        ::setsockopt(socket, SOL_SOCKET, SO_LINGER, &how, sizeof how);
     }
 };
 
@@ -136,7 +136,7 @@ int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const AB
         return -1;
     }
     const RAWADDRESS address = parseRawAddress(destination->address);
-    CONNECTION printer{.socket = KX_connect(address.host, address.port, SOCK_STREAM, 30s, &abort), .whole = false};
+    const CONNECTION printer{KX_connect(address.host, address.port, SOCK_STREAM, 30s, &abort)};
     if (printer.socket < 0) {
         if (abort == 0)
             KXLOG(LOG_LEVEL_WARNING, "Cannot connect to %s port %u, job %s waits", address.host.c_str(), address.port,
@@ -148,6 +148,7 @@ int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const AB
               address.host.c_str(), address.port);
         return -1;
     }
+    printer.dropUnsentAtEnd(true);
     std::vector<char> block(256 << 10);
     STANDSTILL standstill(printer_id, printer.socket);
     bool sent = true;
@@ -158,13 +159,13 @@ int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const AB
         return -1;
     }
     PEER peer = PEER::LISTENS;
-    printer.whole = sent && waitUntilReceived(printer.socket, peer, standstill, abort);
-    if (!printer.whole) {
+    if (!sent || !waitUntilReceived(printer.socket, peer, standstill, abort)) {
         if (abort == 0 && !standstill.isFinal())
             KXLOG(LOG_LEVEL_WARNING, "%s ended the connection, job %s is sent again", address.host.c_str(),
                   job.name.c_str());
         return DELIVERY_BROKEN_OFF;
     }
+    printer.dropUnsentAtEnd(false);
     KXJobCopyPrinted(job);
     waitUntilRead(printer.socket, peer, abort);
     if (peer == PEER::RESET)  // some printers end each job so: sent again, it might be printed for ever
