@@ -267,11 +267,14 @@ TEST(SilentPrinters, keepOnlyThePageThatTheyHaveBegunWith)
     ASSERT_TRUE(network.works()) << NETWORK::missing;
     std::atomic<bool> has_paper = true, has_printed = false;
     SCRIPTEDPRINTER left(network), right(network), old(network);
+    const auto received = [](const SCRIPTEDPRINTER& printer) { return printer.received(9100).size(); };
+    std::atomic<std::size_t> most_of_right = 4;  // pages: then it rests in the middle of the next one
     const auto takePages = [&](SCRIPTEDPRINTER& printer) {
         printer.onConnection(9100, [&](PRINTERCONNECTION& peer) {
             peer.read(1000);
             if (&printer == &left && !has_printed.exchange(true)) has_paper = false;
             while (&printer == &left && !has_paper && printer.pause(10ms)) {}
+            while (&printer == &right && received(right) >= most_of_right && printer.pause(10ms)) {}
             peer.readToEnd();
             printer.pause(500ms);
         });
@@ -314,7 +317,6 @@ TEST(SilentPrinters, keepOnlyThePageThatTheyHaveBegunWith)
         }
         server.client("print --no-wait --to " + pool + files);
     };
-    const auto received = [](const SCRIPTEDPRINTER& printer) { return printer.received(9100).size(); };
 
     print("WithoutPaper", 4);
     EXPECT_TRUE(waitUntil([&] { return received(right) == 3; })) << server.client("jobs");
@@ -322,16 +324,19 @@ TEST(SilentPrinters, keepOnlyThePageThatTheyHaveBegunWith)
     print("WithoutPaper", 6);
     EXPECT_TRUE(waitUntil([&] { return received(right) > 3; }));
     has_paper = true;
+    EXPECT_TRUE(waitUntil([&] { return received(left) > 1; })) << "it has paper again, and the other one much to do";
+    most_of_right = 100;
     EXPECT_TRUE(waitUntil([&] { return received(left) + received(right) == 10; })) << server.client("jobs");
-    EXPECT_GT(received(left), 1u) << "it has paper again, and the other one has much to do";
 
     print("WithoutPower", 2);
     EXPECT_TRUE(waitUntil([&] { return received(left) + received(right) == 12; })) << server.client("jobs");
+    most_of_right = received(right) + 1;
     print("WithoutPower", 6);
     takePages(old);
+    EXPECT_TRUE(waitUntil([&] { return received(old) > 0; })) << "it has power again";
+    most_of_right = 100;
     EXPECT_TRUE(waitUntil([&] { return received(left) + received(right) + received(old) == 18; }))
         << server.client("jobs");
-    EXPECT_GT(received(old), 0u) << "it has power again";
     std::set<std::string> different;
     for (const SCRIPTEDPRINTER* const printer : {&left, &right, &old})
         for (const std::string& page : printer->received(9100)) different.insert(page);
