@@ -270,11 +270,17 @@ bool KXARRIVAL::refuse(const char* why)
 bool KXARRIVAL::count(std::uint64_t had, std::uint64_t to_come)
 {
     if (address_.empty() || (is_counted_ && taken_ <= bytes_)) return true;
-    const std::lock_guard lock(senders.mutex);
-    if (!senders.mayHaveSize(*this, had + to_come, to_come)) return false;
-    if (!std::exchange(is_counted_, true)) senders.arriving.push_back(this);
-    bytes_ = taken_ + had / 8;
-    return true;
+    // A document that has just been printed may still be counted.
+    constexpr std::chrono::milliseconds patience{2000}, between_looks{100};
+    const auto end = CLOCK::now() + patience;
+    do {
+        const std::lock_guard lock(senders.mutex);
+        if (!senders.mayHaveSize(*this, had + to_come, to_come)) continue;
+        if (!std::exchange(is_counted_, true)) senders.arriving.push_back(this);
+        bytes_ = taken_ + had / 8;
+        return true;
+    } while (CLOCK::now() < end && !KX_sleepCancelAllowed(between_looks, threadpoolOwnAbortFlag()));
+    return false;
 }
 
 bool KXARRIVAL::take(std::uint64_t bytes, std::uint64_t still_to_come)
