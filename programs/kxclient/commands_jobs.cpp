@@ -534,18 +534,22 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
 
     std::vector<DOCUMENT> documents;
     bool printed = true;
-    for (const std::string& file : arguments) try {
-        request.name = test ? file : fs::path(file).filename().string();
-        const INTVALUE id = test ? server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_TEST_PRINT, one<TYPE_JOBREQUEST>(request))
-                                 : server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, one<TYPE_JOBREQUEST>(request), file);
-        std::printf("%s: job %d\n", file.c_str(), id.value);
-        if (std::optional<KXJOB> job = getJob(server, static_cast<unsigned>(id.value)))
-            documents.emplace_back(file, std::move(*job));
-    } catch (const CONNECTIONLOST&) {  // sent once more, it might be printed twice
-        std::fprintf(stderr, "%s: the server has closed the connection. `kxclient jobs` shows whether it has this file\n",
-                     file.c_str());
-        printed = false;
-        connectAfterRestart(server);
+    for (const std::string& file : arguments) {
+        try {
+            request.name = test ? file : fs::path(file).filename().string();
+            const INTVALUE id =
+                test ? server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_TEST_PRINT, one<TYPE_JOBREQUEST>(request))
+                     : server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, one<TYPE_JOBREQUEST>(request), file);
+            std::printf("%s: job %d\n", file.c_str(), id.value);
+            if (std::optional<KXJOB> job = getJob(server, static_cast<unsigned>(id.value)))
+                documents.emplace_back(file, std::move(*job));
+        } catch (const CONNECTIONLOST&) {  // sent once more, it might be printed twice
+            std::fprintf(stderr,
+                         "%s: the server has closed the connection. `kxclient jobs` shows whether it has this file\n",
+                         file.c_str());
+            printed = false;
+            connectAfterRestart(server);
+        }
     }
     std::fflush(stdout);
     for (DOCUMENT& document : documents) {

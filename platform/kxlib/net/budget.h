@@ -46,9 +46,9 @@ void countWrongPassword(const std::string& address, const std::string& account);
 
 // ---- Documents that come in without a login.
 //
-// 1. A sender's share of the spool's disk is asked for only while such documents take more than half of what other files
-//    leave there, and never for a small document of somebody who has next to nothing there. Who is refused hears it
-//    within seconds. Finished jobs and drawn pages count as free room, since they go for others. The bytes that came
+// 1. A sender's share of the spool's disk is asked for only while such documents take more than half of what other
+//    files leave there, and never for a small document of somebody who has next to nothing there. Who is refused hears
+//    it within seconds. Finished jobs and drawn pages count as free room, since they go for others. The bytes that came
 //    count from their arrival until the document is printed or deleted, whatever has become of it since.
 // 2. Failed documents slow their sender down, but never shut him out. From the 50th on, his next one moves on when the
 //    ones before have been looked at, and from the 200th on some seconds after the last one has failed. A network of
