@@ -2,11 +2,14 @@
 // What the printers of a pool have to do, for whoever shares it out.
 
 #include <map>
+#include <set>
 #include <vector>
 
-// Nothing waits for the printer or is made for it; it may print. Pages that wait for others to fill a sheet don't
-// count.
-bool KXPrinterHasNothingToDo(int printer_id);
+// Nothing that is drawn waits for the printer or is rendered for it; it may print. Pages that wait for others to fill a
+// sheet don't count.
+bool KXPrinterHasNothingToPrint(int printer_id);
+
+std::set<int> KXPrintersWithJobs();  // also deleted ones
 
 struct KXDOCUMENTJOBS {
     std::vector<unsigned> ids;     // that are active or waiting

@@ -13,13 +13,13 @@ using namespace jobqueue;
 
 namespace {
 
-constexpr KXQUEUE before_printing[] = {QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER};
+constexpr KXQUEUE for_printers[] = {QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT, QUEUE_NEST, QUEUE_DUPLEX};
 
 // What waits for the printer or is in work for it. With `mutex` held.
 std::vector<const JOBROW*> jobsFor(int printer)
 {
     std::vector<const JOBROW*> jobs;
-    for (const KXQUEUE queue : {QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT, QUEUE_NEST, QUEUE_DUPLEX})
+    for (const KXQUEUE queue : for_printers)
         for (const unsigned id : q.all.ids(queue, printer))
             if (const JOBROW& row = q.jobs.at(id).row; row.status <= JOBSTATUS_WAITING) jobs.push_back(&row);
     return jobs;
@@ -113,13 +113,21 @@ void KXJobPassOverPrinters(std::set<int> printers)
 
 bool KXPrinterCanPrint(int printer_id) { return readinessOf(printer_id) == CAN_PRINT; }
 
-bool KXPrinterHasNothingToDo(int printer_id)
+bool KXPrinterHasNothingToPrint(int printer_id)
 {
     const std::lock_guard lock(q.mutex);
-    return q.waiting.first(QUEUE_PRINT, printer_id) == 0 && std::ranges::none_of(before_printing, [=](KXQUEUE queue) {
-               return std::ranges::any_of(q.all.ids(queue, printer_id),
-                                          [](unsigned id) { return q.jobs.at(id).row.status <= JOBSTATUS_WAITING; });
-           });
+    return q.waiting.first(QUEUE_PRINT, printer_id) == 0 &&
+           std::ranges::none_of(q.all.ids(QUEUE_RENDER, printer_id),
+                                [](unsigned id) { return q.jobs.at(id).row.status <= JOBSTATUS_WAITING; });
+}
+
+std::set<int> KXPrintersWithJobs()
+{
+    std::set<int> printers;
+    const std::lock_guard lock(q.mutex);
+    for (const KXQUEUE queue : for_printers)
+        for (const int printer : q.all.printers(queue)) printers.insert(printer);
+    return printers;
 }
 
 std::map<unsigned, KXDOCUMENTJOBS> KXJobsOfPrinter(int printer_id)

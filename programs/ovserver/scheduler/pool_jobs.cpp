@@ -18,10 +18,10 @@ using POOL = KXKEYTO<TYPE_PAGESETUPPOOL>;
 using DOCUMENTS = std::map<unsigned, KXDOCUMENTJOBS>;
 
 struct MEMBER {
-    int printer;
-    KXKEY_ELEMENT pagesetup;
-    bool can_print;
-    DOCUMENTS documents;
+    int printer = 0;
+    KXKEY_ELEMENT pagesetup = {};
+    bool can_print = false;
+    DOCUMENTS documents = {};
 
     auto hasToDo() const
     {
@@ -29,15 +29,19 @@ struct MEMBER {
     }
 };
 
+// With the printers that were taken out of the pool or deleted, since jobs of the pool may still wait for them.
 std::vector<MEMBER> membersOf(int pool)
 {
     std::vector<MEMBER> members;
+    const auto isNew = [&](int printer) { return std::ranges::count(members, printer, &MEMBER::printer) == 0; };
     const auto stored = KXPeekDBFile<TYPE_PAGESETUPPOOL>(pool);
     for (const PAGESETUPREF& member : stored ? stored->members : std::vector<PAGESETUPREF>()) {
         const std::optional<PAGESETUPREF> found = findPagesetupRef(member.key);
-        if (found && std::ranges::count(members, found->printer_id, &MEMBER::printer) == 0)
-            members.push_back({found->printer_id, member.key, KXPrinterCanPrint(found->printer_id), {}});
+        if (found && found->printer_id && isNew(found->printer_id))
+            members.push_back({found->printer_id, member.key, KXPrinterCanPrint(found->printer_id)});
     }
+    for (const int printer : KXPrintersWithJobs())
+        if (isNew(printer)) members.push_back({.printer = printer});
     return members;
 }
 
@@ -68,7 +72,7 @@ bool take(const MEMBER& free, MEMBER& from, POOL pool)
 void shareOut(POOL pool, std::vector<MEMBER> members)
 {
     const auto isFree = [](const MEMBER& member) {
-        return member.can_print && KXPrinterHasNothingToDo(member.printer);
+        return member.can_print && KXPrinterHasNothingToPrint(member.printer);
     };
     const auto others = std::ranges::stable_partition(members, isFree);
     if (others.begin() == members.begin()) return;

@@ -32,14 +32,14 @@ protected:
                           .status = what == 'h' && page == 1 ? JOBSTATUS_HELD
                                     : active                 ? JOBSTATUS_ACTIVE
                                                              : JOBSTATUS_WAITING,
-                          .queue = what == 'p'   ? QUEUE_PRINT
-                                   : what == 's' ? QUEUE_NEST
-                                                 : QUEUE_IMAGE,
+                          .queue = what == 'p' || what == 'w' ? QUEUE_PRINT
+                                   : what == 's'              ? QUEUE_NEST
+                                                              : QUEUE_IMAGE,
                           .pagesetup_key = pagesetup,
                           .document_page = page,
                           .document = document};
                 if (what != 'm') job.pool_key = pool;
-                if (what == 's') job.output_pages = {{.type = PAGE_IMAGED, .files = {{.path = "page"}}}};
+                if (what == 's' || what == 'w') job.output_pages = {{.type = PAGE_IMAGED, .files = {{.path = "page"}}}};
                 ASSERT_EQ(KXJobAddToQueue(job), 0);
             }
         }
@@ -59,8 +59,8 @@ protected:
 
 TEST_F(PoolJobs, goToAPrinterThatHasNothingToDo)
 {
-    // p: is being printed, w: waits, i: its last page is being imaged, h: its first page is held, m: somebody moved it,
-    // s: waits for others to share a sheet with
+    // p: is being printed, w: waits to be printed, i: its last page is being imaged, h: its first page is held, m:
+    // somebody moved it, s: waits for others to share a sheet with
     const struct {
         const char *what, *left, *right;
         bool left_can_print;
@@ -73,6 +73,8 @@ TEST_F(PoolJobs, goToAPrinterThatHasNothingToDo)
         {"a single one of a printer that can't print", "w", "", false, "", "w"},
         {"many of a printer that can't print", "pwww", "", false, "pww", "w"},
         {"others have more to do", "www", "www", false, "www", "www"},
+        {"its own is still being imaged", "pwww", "i", true, "pww", "iw"},
+        {"its own is still being imaged, and the other one can't print", "w", "i", false, "", "iw"},
         {"moved", "mm", "", false, "mm", ""},
         {"in work", "ii", "", false, "ii", ""},
         {"for one sheet", "sss", "", true, "sss", ""},
@@ -91,6 +93,26 @@ TEST_F(PoolJobs, goToAPrinterThatHasNothingToDo)
         for (; last > 0; --last) KXJobRemove(last);
     }
     KXJobPassOverPrinters({});
+}
+
+TEST_F(PoolJobs, leaveAPrinterThatWasTakenOutOfTheirPool)
+{
+    add(left, "pww");
+    KXPutDBFileUsingKey<TYPE_PAGESETUPPOOL>(pool, {.members = {{.key = right}}});
+    shareOutPools();
+    EXPECT_EQ(at(left), "pw");
+    EXPECT_EQ(at(right), "w");
+}
+
+TEST_F(PoolJobs, arentHandedToAndFroWhenAPrinterOfTheirPoolWasDeleted)
+{
+    const KXKEY_ELEMENT without_printer = KXPutNewDBFile<TYPE_PAGESETUP>("deleted", {})->key;
+    KXPutDBFileUsingKey<TYPE_PAGESETUPPOOL>(pool,
+                                            {.members = {{.key = left}, {.key = right}, {.key = without_printer}}});
+    add(left, "pw");
+    add(right, "p");
+    shareOutPools();
+    EXPECT_EQ(at(left), "pw");
 }
 
 TEST_F(PoolJobs, stayWithThePrinterThatHasBegunWithTheirDocument)
