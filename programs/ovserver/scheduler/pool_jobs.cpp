@@ -29,7 +29,7 @@ struct MEMBER {
     }
 };
 
-// With the printers that were taken out of the pool or deleted, since jobs of the pool may still wait for them.
+// Also printers that were taken out of the pool or deleted: its jobs may still wait for them.
 std::vector<MEMBER> membersOf(int pool)
 {
     std::vector<MEMBER> members;
