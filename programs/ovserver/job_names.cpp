@@ -82,7 +82,9 @@ std::string whyJobStands(const KXJOB& job)
     if (lacks) return std::string("its ") + lacks + " was deleted";
     if (job.status == JOBSTATUS_WAITING && needs_machine && !hasMachineFor(job))
         return "the server does no such jobs itself, and no node is there that can";
-    const std::string printer = prints ? whyPrinterWaits(KXJobPrinterId(job)) : "";
+    const int printer_id = KXJobPrinterId(job);
+    const std::string printer = prints ? whyPrinterWaits(printer_id) : "";
     if (!printer.empty()) return printer;
-    return job.waits_for;
+    if (!job.waits_for.empty() || !prints || isPrinterInReach(printer_id)) return job.waits_for;
+    return "printer " + nameOfItem(printer_id) + " can't be reached";  // the job in front of it has tried
 }

@@ -2,6 +2,7 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/net/socket.h"
+#include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "shared/render/job/process.h"
@@ -209,6 +210,10 @@ TEST_F(Output, theLogTellsOnceWhyAJobWaitsForItsPrinter)
         EXPECT_TRUE(KXJobFindByJobIDReadonly(id)->waits_for.starts_with("Cannot connect"));
         EXPECT_TRUE(KXJobFindByJobIDReadonly(id)->pool_key.isSet()) << "another printer may print it";
         EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, id).size(), id == fresh ? 1u : 0u);
+        const KXJOB next{.status = JOBSTATUS_WAITING,
+                         .queue = QUEUE_PRINT,
+                         .printer_id = KXJobPrinterId(*KXJobFindByJobIDReadonly(id))};
+        EXPECT_EQ(whyJobStands(next), "printer off" + std::to_string(id) + " can't be reached");
     }
 }
 
