@@ -243,6 +243,7 @@ TEST_F(SheetServer, pagesAreHeldMovedReleasedAndCancelledOnSheetsThatWait)
     } cases[] = {
         {"Nested", {"hold FIRST"}, {0, 3}, {3, 3}},
         {"Nested", {"hold FIRST", "release FIRST"}, {3, 3}, {3, 3}},
+        {"Nested", {"hold FIRST print"}, {0, 0}, {3, 3}},
         {"Nested", {"hold FIRST", "move SECOND 'Spare sheets'", "move FIRST Spare"}, {3, 3}, {3, 3}},
         {"Nested", {"hold SECOND", "move --from Raw Spare"}, {3, 0}, {3, 3}},
         {"Nested", {"hold SECOND", "cancel FIRST"}, {0, 0}, {0, 3}},
