@@ -100,8 +100,12 @@ void resumeReceiving(const KXJOB& job)
     if (error || size == 0 || job.status != JOBSTATUS_ACTIVE) return;
     KXJOB received = job;
     if (!job.sender.empty()) received.sent_size = size;
-    const auto countIt = [&](KXJOB& queued) { queued.sent_size = received.sent_size; };
-    if (size == file.size) commit({{job.id, changeOf(job, along_its_route, countIt)}});
+    const bool is_refused = std::ranges::count(job.log, LOG_LEVEL_ERROR, &LOGMESSAGE::level) > 0;
+    const auto arrive = [&](KXJOB& queued) {
+        queued.sent_size = received.sent_size;
+        if (is_refused) queued.status = JOBSTATUS_FAILED;
+    };
+    if (size == file.size) commit({{job.id, changeOf(job, is_refused ? KXQUEUE() : along_its_route, arrive)}});
     else fail(received, "Receiving job " + job.name + " was interrupted");
 }
 

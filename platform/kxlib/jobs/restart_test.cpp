@@ -1,6 +1,7 @@
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/testing/jobs_fixture.h"
+#include "kxlib/log/log.h"
 #include "tests/support/killed_writers.h"
 
 #include <fcntl.h>
@@ -30,9 +31,11 @@ TEST_F(Jobs, receivedFilesDecideWhatGoesOnAfterACrash)
         bool polled;
         std::optional<KXQUEUE> queue;
         JOBSTATUS then;
+        std::vector<LOGMESSAGE> log = {};
     } cases[] = {
         {"complete", JOBSTATUS_ACTIVE, 10, 10, false, QUEUE_AUTODETECT, JOBSTATUS_WAITING},
         {"half", JOBSTATUS_ACTIVE, 5, 10, false, QUEUE_SPOOL, JOBSTATUS_FAILED},
+        {"refused", JOBSTATUS_ACTIVE, 10, 10, false, QUEUE_SPOOL, JOBSTATUS_FAILED, {{.level = LOG_LEVEL_ERROR}}},
         {"of unknown size", JOBSTATUS_ACTIVE, 5, 0, false, QUEUE_SPOOL, JOBSTATUS_FAILED},
         {"not begun", JOBSTATUS_ACTIVE, 0, 10, false, std::nullopt, {}},
         {"not there", JOBSTATUS_ACTIVE, -1, 10, false, std::nullopt, {}},
@@ -46,6 +49,7 @@ TEST_F(Jobs, receivedFilesDecideWhatGoesOnAfterACrash)
         if (c.received >= 0) file(path, std::string(static_cast<std::size_t>(c.received), 'x'));
         KXJOB job = withFile(jobIn(QUEUE_SPOOL, id, c.status), path, c.size);
         if (c.polled) job.inputfilter_key = KXKEY_ELEMENT{1, 1};
+        job.log = c.log;
         KXJobAddToQueue(job);
     }
     restart();

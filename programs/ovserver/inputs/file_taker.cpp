@@ -128,7 +128,6 @@ std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const 
     const KXSTEPLOG log(id);
     job.receive_time = receive_time.count();
     const bool failed = takeOptionsAndTicket(job) != 0;
-    if (failed) job.status = JOBSTATUS_FAILED;
     job.log = log.messages();
 
     std::string why_not;
@@ -147,9 +146,9 @@ std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const 
         return why_not;
     }
 
-    if (const auto kept = failed ? KXJobFindByJobIDReadonly(id) : nullptr) notifyJobFailed(*kept);
-    if (!failed && KXJobPushNextQueue(id) != 0 && KXJobSetStatus(id, JOBSTATUS_FAILED) != 0)
+    if ((failed || KXJobPushNextQueue(id) != 0) && KXJobSetStatus(id, JOBSTATUS_FAILED) != 0)
         ::unlink(spool_path.c_str());  // it was cancelled meanwhile
+    if (const auto kept = failed ? KXJobFindByJobIDReadonly(id) : nullptr) notifyJobFailed(*kept);
     return {};
 }
 
