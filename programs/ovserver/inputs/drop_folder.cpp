@@ -196,7 +196,7 @@ void DROPFOLDER::scan(const HELDPATH& top, const std::string& prefix, CLOCK::tim
         std::error_code error;
         if (isLitter(entry.name) && !S_ISDIR(entry.mode)) fs::remove(path, error);
         else if (entry.name.starts_with(".AppleDouble")) fs::remove_all(path, error);
-        else if (isPassedOver(entry.name, S_ISDIR(entry.mode))) continue;
+        else if (isPassedOver(entry.name, S_ISDIR(entry.mode))) tellOfPassedOver(name, entry);
         else if (S_ISDIR(entry.mode) && std::ranges::count(name, '/') < deepest) scan(top, name + '/', now);
         else if (S_ISREG(entry.mode) && !isBeingDownloaded(entry.name)) look(path, name, entry, now);
     }
@@ -221,6 +221,15 @@ void DROPFOLDER::refuse(const std::string& name, const std::string& cause)
 {
     if (refusals_.insert(name).second)
         KXLOG(LOG_LEVEL_ERROR, "%s/%s isn't printed yet: %s", folder_.c_str(), name.c_str(), cause.c_str());
+}
+
+// Somebody may have given a folder for documents such a name.
+void DROPFOLDER::tellOfPassedOver(const std::string& name, const DIRENTRY& entry)
+{
+    if (S_ISDIR(entry.mode) && !entry.name.starts_with('.') && refusals_.insert(name).second)
+        KXLOG(LOG_LEVEL_SERVER,
+              "Nothing in %s/%s is printed: network drives keep deleted files in folders whose names begin like that",
+              folder_.c_str(), name.c_str());
 }
 
 // The file, when it is still the one that the scan saw and its writer has finished with it.

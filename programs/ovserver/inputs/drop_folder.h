@@ -45,7 +45,9 @@ private:
     UniqueFd openRested(const std::string& path, const std::string& name, const TRACKED& file, CLOCK::time_point now);
     bool hasRoomFor(std::uint64_t size);
     void due(CLOCK::time_point time) { next_ = std::min(next_, time); }
-    void refuse(const std::string& name, const std::string& cause);  // logged once while the file or folder exists
+    // Both are logged once while the file or folder exists.
+    void refuse(const std::string& name, const std::string& cause);
+    void tellOfPassedOver(const std::string& name, const DIRENTRY& entry);
 
     const std::shared_ptr<const KXINPUT> input_;
     const std::string folder_;

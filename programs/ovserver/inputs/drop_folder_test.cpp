@@ -1,6 +1,7 @@
 #include "programs/ovserver/inputs/drop_folder.h"
 
 #include "kxlib/files/files.h"
+#include "kxlib/log/filter.h"
 #include "programs/ovserver/inputs/folder_owners.h"
 #include "tests/support/render_fixture.h"
 
@@ -209,6 +210,18 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
         ".hidden.pdf a.pdf.crdownload b.pdf.part c.pdf.partial d.pdf.filepart link.pdf linked pipe.pdf ~$deep.docx ");
 }
 
+TEST_F(DropFolderPasses, nameAFolderOnceThatTheyPassOver)
+{
+    drop("#77 Meyer/poster.pdf");
+    int times = 0;
+    const KXLOGFILTER filter([&](const LOGMESSAGE& message) {
+        times += message.text.find("/#77 Meyer ") != std::string::npos;
+        return true;
+    });
+    EXPECT_EQ(takenAt(0s) + takenAt(10s), "");
+    EXPECT_EQ(times, 1);
+}
+
 TEST_F(DropFolderPasses, takeNothingOnceALinkLeadsOutOfTheAllowedDirectories)
 {
     input->drop_folder = "prints/hot";
@@ -314,6 +327,19 @@ TEST_F(DropFolderOnAnotherDisk, eachFileWaitsForRoomByItself)
     fs::resize_file(folder / "huge.pdf", 7);
     takenAt(30s);
     EXPECT_EQ(takenAt(40s), "huge;");
+}
+
+TEST_F(DropFolderOnAnotherDisk, aRefusedFileHasFailedOnceAllOfItIsThere)
+{
+    const auto status = [] { return KXJobGetGenericQueue(QUEUE_SPOOL).at(0)->status; };
+    drop("Flag#media=Silk.pdf");
+    takenAt(0s);
+    while_copying = [&] {
+        EXPECT_EQ(status(), JOBSTATUS_ACTIVE) << "nobody can release it yet";
+        return 0;
+    };
+    takenAt(10s);
+    EXPECT_EQ(status(), JOBSTATUS_FAILED);
 }
 
 TEST_F(DropFolderOnAnotherDisk, aNewerFileUnderTheNameOfATakenOneStays)
