@@ -1,5 +1,7 @@
 #include "contents.h"
 
+#include "walk.h"
+
 #include <charconv>
 #include <cstring>
 #include <qpdf/Pipeline.hh>
@@ -57,7 +59,7 @@ CONTENTS contentsOf(QPDFObjectHandle streams)
 {
     CONTENTS contents;
     READER reader(contents);
-    for (QPDFObjectHandle stream : streams.isArray() ? streams.getArrayAsVector() : std::vector{streams})
+    for (QPDFObjectHandle stream : partsOf(streams))
         if (stream.isStream()) stream.pipeStreamData(&reader, 0, qpdf_dl_generalized, true);
     return contents;
 }

@@ -131,9 +131,7 @@ bool holdsNonsense(QPDFObjectHandle stream)
 USES DAMAGEFINDER::drawing(QPDFObjectHandle streams, QPDFObjectHandle resources)
 {
     bool has_checksums = false;
-    std::vector<QPDFObjectHandle> parts{streams};
-    if (streams.isArray()) parts = streams.getArrayAsVector();
-    for (QPDFObjectHandle& stream : parts) {
+    for (QPDFObjectHandle& stream : partsOf(streams)) {
         if (!stream.isStream() || !isPackedAs("/FlateDecode", stream)) continue;
         const ZLIBFINDER data(stream, allowance_);
         if (data.failed() && holdsNonsense(stream)) return DAMAGED;

@@ -2,7 +2,7 @@
 
 USES EMPTYDRAWINGS::drawing(QPDFObjectHandle streams, QPDFObjectHandle)
 {
-    for (QPDFObjectHandle stream : streams.isArray() ? streams.getArrayAsVector() : std::vector{streams}) {
+    for (QPDFObjectHandle stream : partsOf(streams)) {
         if (!stream.isStream() || !stream.getDict().hasKey("/Filter")) continue;
         QPDFObjectHandle length = stream.getDict().getKey("/Length");
         if (length.isInteger() && length.getIntValue() == 0) empty_.push_back(stream);

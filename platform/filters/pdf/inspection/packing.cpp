@@ -29,8 +29,7 @@ void makeEven(QPDFObjectHandle dictionary)
 
 USES PACKING::drawing(QPDFObjectHandle streams, QPDFObjectHandle)
 {
-    for (const QPDFObjectHandle& stream : streams.isArray() ? streams.getArrayAsVector() : std::vector{streams})
-        uneven_ |= isUneven(stream);
+    for (const QPDFObjectHandle& stream : partsOf(streams)) uneven_ |= isUneven(stream);
     return 0;
 }
 

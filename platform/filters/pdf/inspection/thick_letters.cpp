@@ -14,11 +14,6 @@ namespace {
 
 constexpr std::string_view MODES_THAT_STROKE = "1256";
 
-std::vector<QPDFObjectHandle> listOf(QPDFObjectHandle streams)
-{
-    return streams.isArray() ? streams.getArrayAsVector() : std::vector{streams};
-}
-
 struct LOOK {
     bool strokes_letters = false;  // or so it seems
     std::uint64_t size = 0;        // bytes
@@ -40,7 +35,7 @@ LOOK lookAt(QPDFObjectHandle streams)
             seen.strokes_letters |= mode != text.npos && MODES_THAT_STROKE.find(text[mode]) != text.npos;
         }
     });
-    for (QPDFObjectHandle& stream : listOf(streams))
+    for (QPDFObjectHandle& stream : partsOf(streams))
         if (stream.isStream()) stream.pipeStreamData(&look, 0, qpdf_dl_generalized, true);
     return seen;
 }
@@ -119,7 +114,7 @@ bool THICKLETTERS::change()
         Pl_QPDFTokenizer tokens("drawing", &filter, &written);
         Pl_Concatenate all("drawing", &tokens);
         bool sound = true;
-        for (QPDFObjectHandle& stream : listOf(streams)) {
+        for (QPDFObjectHandle& stream : partsOf(streams)) {
             if (!stream.isStream()) continue;
             bool unpacked = false;
             sound &= stream.pipeStreamData(&all, &unpacked, 0, qpdf_dl_generalized, true) && unpacked;

@@ -128,6 +128,11 @@ USES WALK::colourSpace(SPACEPLACE place, int depth)
     return found;
 }
 
+std::vector<QPDFObjectHandle> partsOf(QPDFObjectHandle drawing)
+{
+    return drawing.isArray() ? drawing.getArrayAsVector() : std::vector{drawing};
+}
+
 bool isCmykByProfile(QPDFObjectHandle space)
 {
     if (!space.isArray() || space.getArrayNItems() < 2 || !space.getArrayItem(0).isNameAndEquals("/ICCBased"))

@@ -83,6 +83,9 @@ template <class Look> void forEach(QPDFObjectHandle dictionary, const Look& look
     for (const auto& [name, object] : dictionary.getDictAsMap()) look(name, object);
 }
 
+// The streams of a drawing, which is one or a list of several that belong together.
+std::vector<QPDFObjectHandle> partsOf(QPDFObjectHandle drawing);
+
 // Whether a colour space is a CMYK profile.
 bool isCmykByProfile(QPDFObjectHandle space);
 
