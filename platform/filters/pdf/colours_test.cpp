@@ -175,13 +175,14 @@ TEST_F(PdfFilter, printsGreysAsLightOnPagesThatBlend)
 }
 
 // Office programs draw a shadow partly as areas, partly as black pictures.
-TEST_F(PdfFilter, blendsGreyPicturesAsColourOnesOfTheSameLook)
+TEST_F(PdfFilter, blendsGreysAsColoursOfTheSameLook)
 {
     const std::string states = "/ExtGState<</O<</ca 1/BM/Normal/SMask/None>>/H<</ca 0.5>>/M<</BM/Multiply>>"
                                "/S<</SMask<</S/Luminosity/G 8 0 R>>>>>>",
                       group = "/Group<</S/Transparency/CS/DeviceRGB>>",
                       resources = "/Resources<</XObject<</Grey 3 0 R/Colour 4 0 R/GreySoft 5 0 R/ColourSoft 6 0 R"
-                                  "/GreyGroup 9 0 R/ColourGroup 10 0 R>>" +
+                                  "/GreyGroup 9 0 R/ColourGroup 10 0 R/GreyArea 11 0 R/ColourArea 12 0 R"
+                                  "/GreyInk 13 0 R/ColourInk 14 0 R>>" +
                                   states + ">>",
                       size = "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8", soft = "/SMask 7 0 R",
                       grey = "/ColorSpace/DeviceGray", colour = "/ColorSpace/DeviceRGB", greys{"\0\x50", 2},
@@ -195,13 +196,18 @@ TEST_F(PdfFilter, blendsGreyPicturesAsColourOnesOfTheSameLook)
         stream("/Subtype/Form/BBox[0 0 8 4]/Group<</S/Transparency/CS/DeviceGray>>", "0.5 g 0 0 8 4 re f"),
         stream(form + group + resources, "/O gs /Grey Do"),
         stream(form + group + resources, "/O gs /Colour Do"),
+        stream(form, "0 g 0 0 0.5 1 re f 0.3137 g 0.5 0 0.5 1 re f"),
+        stream(form, "0 0 0 rg 0 0 0.5 1 re f 0.3137 0.3137 0.3137 rg 0.5 0 0.5 1 re f"),
+        stream(size + "/ColorSpace/DeviceCMYK", std::string("\0\0\0\xFF\0\0\0\xFF", 8)),
+        stream(size + colour, std::string(6, '\0')),
     };
     const struct {
         const char *state, *kind;
         bool blends;
     } cases[] = {{"/H gs", "", true},        {"/M gs", "", true},      {"/S gs", "", true},
                  {"/O gs", "Soft", true},    {"/H gs", "Group", true}, {"/O gs", "Group", false},
-                 {"/H gs /O gs", "", false}, {"q /M gs Q", "", false}};
+                 {"/H gs /O gs", "", false}, {"q /M gs Q", "", false}, {"/H gs", "Area", true},
+                 {"/O gs", "Area", false},   {"/H gs", "Ink", true},   {"/O gs", "Ink", false}};
     std::vector<PAGE> document;
     for (const auto& c : cases) {
         const auto place = [&](int x, const char* colours) {

@@ -78,9 +78,34 @@ std::string pageList(const DRAWING& drawing)
     return list;
 }
 
+bool isForAScreen(const DRAWING& drawing) { return drawing.rgb || drawing.inRgb(); }
+
+// What the interpreter runs before the document, in pieces: Ghostscript takes no argument of 2,000 characters.
+std::vector<std::string> preparation(const DRAWING& drawing)
+{
+    using namespace interpreter;
+    const bool older_reader = !drawing.postscript && drawing.reader == OLDER_READER,
+               newer_reader = !drawing.postscript && drawing.reader == NEWER_READER;
+    std::vector<std::string> parts;
+    if (drawing.spots) {
+        parts = nameSpotColours(drawing.only_plates);
+        if (drawing.eps) parts.push_back(keep_eps_corner);
+        if (!drawing.only_plates.empty()) parts.push_back(announce_plates);
+        if (older_reader) parts.push_back(announceOnly(drawing.most_spots));
+        if (newer_reader) parts.push_back(drawAllPlates(drawing.most_spots));
+    } else if (drawing.bits == 16 && !drawing.blends_light) parts.push_back(announce_pages);
+    if (!isForAScreen(drawing)) parts.push_back(keep_black_text);
+    if (drawing.blends_light) parts.push_back(older_reader ? tell_pictures : take_all_for_blending);
+    if (older_reader)
+        parts.insert(parts.end(), {box_missing_characters, tellTextFromAreas(drawing.blends_light), tell_what_blends,
+                                   around_each_picture});
+    if (newer_reader) parts.push_back(warn_at_once);
+    return parts;
+}
+
 std::vector<std::string> arguments(const DRAWING& drawing)
 {
-    const bool on_a_screen = drawing.rgb || drawing.inRgb();
+    const bool on_a_screen = isForAScreen(drawing);
     std::vector<std::string> list{
         "-dNOPAUSE",
         "-dBATCH",
@@ -92,8 +117,10 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         "-dNumRenderingThreads=" + std::to_string(std::min(KX_numberOfLogicalCPUS(), 8u)),
         "-dUseCropBox",
         "-dRenderIntent=" + std::to_string(on_a_screen ? RELATIVE_INTENT : drawing.intent),
-        drawing.black_point || on_a_screen ? "-dBlackPtComp=1" : "-dBlackPtComp=0",  // without a word it is on
     };
+    // Without a word it is on, and the interpreter may turn it off (tell_what_blends).
+    if (!drawing.blends_light)
+        list.push_back(drawing.black_point || on_a_screen ? "-dBlackPtComp=1" : "-dBlackPtComp=0");
     // With one profile on both sides, the colours of that kind stay as they are.
     list.push_back("-sOutputICCProfile=" + (drawing.inRgb() ? drawing.rgb_profile : drawing.press_profile));
     list.push_back("-sDefaultCMYKProfile=" + drawing.press_profile);
@@ -114,36 +141,19 @@ std::vector<std::string> arguments(const DRAWING& drawing)
         list.push_back("-dMaxSpots=" + std::to_string(drawing.most_spots));
         list.push_back("-dMaxBitmap=0");  // small pages are drawn in bands too: as a whole, they lose transparent spots
         list.push_back(drawing.bits == 16 ? "-sDEVICE=psdcmyk16" : "-sDEVICE=psdcmyk");
-        if (drawing.eps) list.insert(list.end(), {"-c", interpreter::keep_eps_corner, "-f"});
-        if (!drawing.only_plates.empty())
-            list.insert(list.end(), {"-c", interpreter::announcePlates(drawing.only_plates), "-f"});
-        if (!drawing.postscript)
-            list.insert(list.end(), {"-c",
-                                     drawing.reader == OLDER_READER
-                                         ? interpreter::announceOnly(drawing.only_plates, drawing.most_spots)
-                                         : interpreter::drawAllPlates(drawing.most_spots),
-                                     "-f"});
     } else if (drawing.blends_light) {
         list.push_back("-sDEVICE=bitrgbtags");
     } else if (drawing.bits == 16) {
         list.push_back(drawing.rgb ? "-sDEVICE=bitrgb" : "-sDEVICE=bitcmyk");
-        list.insert(list.end(), {"-dGrayValues=65536", "-c", interpreter::announce_pages, "-f"});
+        list.push_back("-dGrayValues=65536");
     } else {
         list.push_back(drawing.rgb ? "-sDEVICE=ppmraw" : "-sDEVICE=pamcmyk32");
     }
     if (!drawing.in_bands) list.push_back("-dMaxBitmap=" + largestPicture());
-    if (!on_a_screen) list.insert(list.end(), {"-c", interpreter::keep_black_text, "-f"});
-    if (drawing.blends_light)
-        list.insert(list.end(), {"-c",
-                                 drawing.reader == OLDER_READER ? interpreter::tell_pictures
-                                                                : interpreter::tell_pictures_that_may_blend,
-                                 "-f"});
-    if (!drawing.postscript && drawing.reader == OLDER_READER)
-        list.insert(list.end(),
-                    {"-c", interpreter::box_missing_characters, interpreter::tellTextFromAreas(drawing.blends_light),
-                     interpreter::tell_what_blends, interpreter::around_each_picture, "-f"});
-    if (!drawing.postscript && drawing.reader == NEWER_READER)
-        list.insert(list.end(), {"-c", interpreter::warn_at_once, "-f"});
+    const std::vector<std::string> parts = preparation(drawing);
+    list.push_back("-c");
+    list.insert(list.end(), parts.begin(), parts.end());
+    list.push_back("-f");
     list.push_back(drawing.document);
     return list;
 }

@@ -29,39 +29,29 @@ const char* const keep_eps_corner = R"(
 const char* const keep_black_text = "<< /TextKPreserve 1 >> setpagedevice";
 
 const char* const tell_pictures = "<< /ImageKPreserve 1 >> setpagedevice";
-const char* const tell_pictures_that_may_blend = "<< /ImageKPreserve 2 >> setpagedevice";
 
 // ---- spot colours --------------------------------------------------------------------------------------------------
 
-namespace {
-
-std::string namesOf(const std::vector<std::string>& spots)
+std::vector<std::string> nameSpotColours(const std::vector<std::string>& spots)
 {
-    std::string names;
+    std::vector<std::string> arguments{"["};
     for (const std::string& spot : spots) {
-        names += " (";
+        std::string name;
         for (const char c : spot) {
             char code[8];
             std::snprintf(code, sizeof code, "\\%03o", static_cast<unsigned char>(c));
-            names += code;
+            name += code;
         }
-        names += ") cvn";
+        arguments.push_back('(' + name + ") cvn");
     }
-    return names;
+    // Colours with other names are drawn as the document converts them.
+    arguments.push_back("] /SpotColours exch def\n"
+                        "/PlatesInOrder [ /Cyan /Magenta /Yellow /Black SpotColours aload pop ] def");
+    return arguments;
 }
 
-// Colours with other names are drawn as the document converts them.
-std::string orderOf(const std::vector<std::string>& spots)
-{
-    return "/SeparationOrder [ /Cyan /Magenta /Yellow /Black" + namesOf(spots) + " ]";
-}
-
-}  // namespace
-
-std::string announcePlates(const std::vector<std::string>& spots)
-{
-    return "<< /SeparationColorNames [" + namesOf(spots) + " ] " + orderOf(spots) + " >> setpagedevice";
-}
+const char* const announce_plates =
+    "<< /SeparationColorNames SpotColours /SeparationOrder PlatesInOrder >> setpagedevice";
 
 // Both readers count the spot colours of a page before they draw it, but don't look everywhere. The device would draw
 // no more plates than that, and write whatever its memory holds for the others. Without a count it would find them
@@ -76,14 +66,17 @@ std::string drawAllPlates(unsigned count)
 // uses, and mixtures would get plates. The list stands in userdict when the reader takes it into what it asks of the
 // device for the page, and nothing else can be put in its place: so here userdict answers with these when it is asked
 // for that list, and takes the count of plates out of the reader's hands (see drawAllPlates).
-std::string announceOnly(const std::vector<std::string>& spots, unsigned count)
+std::string announceOnly(unsigned count)
 {
     return "/UserDictionary userdict def\n"
            "/userdict {  % -> userdict, or with the name of the list: name -> dictionary with that list\n"
            "    UserDictionary count 1 gt { 1 index /SeparationColorNames eq {\n"
            "        pop /PageSpotColors " +
-           std::to_string(count) + " def << /SeparationColorNames [" + namesOf(spots) + " ] >> " +
-           (spots.empty() ? "" : orderOf(spots) + " def") + "\n    } if } if\n} def";
+           std::to_string(count) +
+           " def << /SeparationColorNames SpotColours >>\n"
+           "        SpotColours length 0 gt { /SeparationOrder PlatesInOrder def } if\n"
+           "    } if } if\n"
+           "} def";
 }
 
 // ---- the older reader ----------------------------------------------------------------------------------------------
@@ -153,6 +146,7 @@ std::string tellTextFromAreas(bool blends_light)
 
 /PDFDEBUG {  % operands count operators name -> the same, and false
     dup xcheck {
+        dup /ID eq { ListPacking } if
         BlendsLight { NoteWhatBlends } if
         dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark } if
         dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if
@@ -162,16 +156,22 @@ std::string tellTextFromAreas(bool blends_light)
 } bind def)";
 }
 
-// On pages that blend light, pictures that blend have the greys of a screen (light_to_inks.h). What the reader's `gput`
-// defines is a part of the graphics state.
+// On pages that blend light, colours that blend are converted apart (light_to_inks.h). The preloaded library does so
+// with black point compensation, whatever Ghostscript asks for. So asking without it is free to say that they blend.
+// What the reader's `gput` defines is a part of the graphics state.
 const char* const tell_what_blends = R"(
 /ModeBlends false def
 /MaskBlends false def
 /GroupBlends false def
-/GreyOfScreen [ /CalGray << /WhitePoint [ 0.9505 1 1.089 ] /Gamma 2.2 >> ] def
+/Drawing << [ /f /F /f* /B /B* /b /b* /S /s /sh /Tj /TJ /' /" /Do /ID ] { true } forall >> def
 
 /Blends {  % -> whether what is drawn now does, or a group around it
     .currentfillconstantalpha 1 lt ModeBlends or MaskBlends or GroupBlends or
+} bind def
+
+/TellWhether {  % whether it blends ->
+    { 0 } { 1 } ifelse
+    dup .currentblackptcomp eq { pop } { .setblackptcomp currentblackgeneration setblackgeneration } ifelse
 } bind def
 
 /NoteState {  % name of a graphics state ->
@@ -195,22 +195,28 @@ const char* const tell_what_blends = R"(
 
 /NoteWhatBlends {  % operand count operators name -> the same, but for the operator that draws a group
     dup /gs eq { 3 index mark exch { NoteState } stopped pop cleartomark } if
+    Drawing 1 index known { mark { Blends TellWhether } stopped pop cleartomark } if
     dup /Do eq { 2 copy known { DrawGroup } if } if
-} bind def
-
-/BlendGreyOfScreen {  % picture -> ; its colour space is the current one
-    currentcolorspace 0 get /DeviceGray eq {
-        dup /SMask known Blends or
-        exch /ColorSpace known currentcolor 0 eq or  % a stencil has none, and greys as areas have, but for black
-        and { { GreyOfScreen setcolorspace } stopped { pop } if } if  % in a letter, no colour may be set
-    } { pop } ifelse
 } bind def)";
 
 // The older reader asks for the switch PDFSTOPONERROR before it draws a picture. So two things can be added that it
 // lacks. A picture that is finer than the print is scaled down, since lines would be lost if some of its pixels were
 // left out. And a look at the data follows the drawing, which says nothing when they end before the last row. What lies
 // outside the page isn't read, so only data without a further byte are too short.
+//
+// Of a picture that stands in the drawing itself, the methods that have packed it and their parameters must both be in
+// lists, or neither (see inspection/packing.h for the others).
 const char* const around_each_picture = R"(
+/Packing << [ /F /Filter /DP /DecodeParms ] { true } forall >> def
+/ListPacking {  % mark key value .. count operators name -> the same, with lists
+    3 array astore counttomark 1 roll  % mark array key value ..
+    counttomark 1 sub 2 idiv {         % the last pair comes first
+        Packing 2 index known { dup type /arraytype ne { 1 array astore } if } if
+        counttomark 1 sub 2 roll
+    } repeat
+    counttomark -1 roll aload pop
+} bind def
+
 /Pixels {  % picture -> the dictionary that describes its pixels: its own, or that beside its mask
     dup /DataDict .knownget { exch pop } if
 } bind def
@@ -239,13 +245,15 @@ const char* const around_each_picture = R"(
 /PDFSTOPONERROR {  % picture procedure -> picture, procedure that looks at the data too, false; else only -> false
     count 1 gt { 1 index type /dicttype eq { 1 index /ImageType known {
         1 index ScaleDown
-        BlendsLight { 1 index BlendGreyOfScreen } if
+        BlendsLight { 1 index /SMask known { true TellWhether } if } if
         [ exch /exec load 3 index /TellOfCutPicture load /exec load ] cvx
     } if } if } if
     false
 } bind def)";
 
 // ---- the newer reader ----------------------------------------------------------------------------------------------
+
+const char* const take_all_for_blending = "<< /BlackPtComp 0 >> setpagedevice";  // as tell_what_blends
 
 const char* const warn_at_once = R"(
 /newpdf_gather_parameters [  % -> dictionary

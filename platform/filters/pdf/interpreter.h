@@ -10,20 +10,26 @@ namespace interpreter {
 // For any document.
 extern const char* const
     announce_pages;  // says each page's size before its first byte: the plain 16-bit device doesn't
-extern const char* const keep_eps_corner;               // where an EPS file's comments name spot colours
-extern const char* const keep_black_text;               // black text is black ink alone
-extern const char* const tell_pictures;                 // greys of pictures are converted apart (preload/tints.h)
-extern const char* const tell_pictures_that_may_blend;  // greys of all pictures are those of a screen
-std::string announcePlates(const std::vector<std::string>& spots);
+extern const char* const keep_eps_corner;  // where an EPS file's comments name spot colours
+extern const char* const keep_black_text;  // black text is black ink alone
+
+// For pages with plates of spot colours. The names come first: they are arguments of their own, since Ghostscript takes
+// none of 2,000 characters.
+std::vector<std::string> nameSpotColours(const std::vector<std::string>& spots);
+extern const char* const announce_plates;  // for these colours, whatever the page uses
 
 // For the older reader. These belong together, in this order.
 extern const char* const box_missing_characters;
 std::string tellTextFromAreas(bool blends_light);
-extern const char* const tell_what_blends;  // greys of pictures that blend are those of a screen
+extern const char* const tell_what_blends;
 extern const char* const around_each_picture;
-std::string announceOnly(const std::vector<std::string>& spots, unsigned count);  // `count` plates, for these colours
+std::string announceOnly(unsigned count);  // `count` plates, for the spot colours that were named
+
+// For the older reader on pages that blend light: the colours of pictures are converted apart (preload/tints.h).
+extern const char* const tell_pictures;
 
 // For the newer reader.
+extern const char* const take_all_for_blending;  // on pages that blend light, since it can't tell what does
 extern const char* const warn_at_once;  // else it says what can't be drawn after the last page, without a number
 std::string drawAllPlates(unsigned count);
 

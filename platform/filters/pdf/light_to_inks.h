@@ -5,9 +5,9 @@
 // colours blend, and says of each pixel whether text, a picture or an area lies there (command.cpp). Here they are
 // converted into inks. On the other pages of a document, black text, greys and tints of black ink are black ink alone,
 // and on these they look alike:
-// - Greys and tints get the light that they leave on the press (preload/tints.h), so they are as pale as there.
-//   Pictures that blend keep the greys of a screen, or shadows would be paler than the black areas beside them. Only
-//   Ghostscript's older reader can tell which do (interpreter.cpp); with the newer one, all pictures keep them.
+// - Greys and tints get the light that they leave on the press (preload/tints.h), so they are as pale as there. What
+//   blends keeps the colours of a screen, or it would be paler than colours of the same look beside it. Ghostscript's
+//   older reader tells what does (interpreter.cpp); with the newer one, all colours count as blending.
 // - Full black ink and the full black of a grey are black ink again. In pictures the pixels are told by the light that
 //   it leaves; so a QR code is sharp, and nothing shows in a photograph. Elsewhere it blends as the black of a screen
 //   and has a mark (MARKED_BLACK), since an area of that black has all inks.

@@ -99,6 +99,25 @@ TEST_F(PdfFilter, drawsMixturesInTheirOwnColourUnlessThePrinterHasAnInkOfThem)
     }
 }
 
+// Beside a mixture, Ghostscript is told the names of all.
+TEST_F(PdfFilter, drawsAnyNumberOfSpotsWithLongNames)
+{
+    const std::string to_cmyk = "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0.3 0.8 0]>>]";
+    std::string spaces = "/M[/DeviceN[/Black/Gold]/DeviceCMYK 3 0 R]", drawing = "/M cs 1 0 scn 0 0 8 4 re f ";
+    for (char colour = 'a'; colour < 'a' + 20; ++colour) {
+        spaces += std::string("/") + colour + "[/Separation/" + std::string(99, colour) + to_cmyk;
+        drawing += std::string("/") + colour + " cs 1 scn 0 0 1 4 re f ";
+    }
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf({{"/Resources<</ColorSpace<<" + spaces + ">>>>", drawing}},
+                       {stream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]", "{pop 0 0 0 4 -1 roll}")}),
+                   pages),
+              1);
+    const PIXEL last = pages.at(0).at(0, 1);
+    ASSERT_EQ(last.values.size(), 4u + 20);
+    EXPECT_EQ(last.values.back(), 255u);
+}
+
 // Something half transparent in an RGB group makes Ghostscript crash unless it is told the number of plates.
 TEST_F(PdfFilter, drawsSpotsBesideGroupsThatBlendLight)
 {

@@ -119,6 +119,13 @@ TEST_F(Inspection, drawsWhatAViewerShows)
         changed.replace(at, before.size(), after);
         return pdf("/XObject<</P 5 0 R>>", {packed("", "8 0 0 4 0 0 cm /P Do", true), changed});
     };
+    const auto pictureInDrawing = [&](const std::string& packing) {
+        const std::size_t data = predicted.find("stream\n") + 7, end = predicted.rfind("\nendstream");
+        return pdf("", {packed("",
+                               "8 0 0 4 0 0 cm BI/W 1/H 1/CS/G/BPC 8/D[1 0]" + packing + " ID " +
+                                   predicted.substr(data, end - data) + "\nEI",
+                               true)});
+    };
     const struct {
         const char* what;
         std::string file;
@@ -145,6 +152,8 @@ TEST_F(Inspection, drawsWhatAViewerShows)
          pictureWith("/Filter", "/FlateDecode", "[/FlateDecode]")},
         {"a picture whose parameters stand in a list, and the packing doesn't",
          pictureWith("/DecodeParms", "<</Predictor 12/Columns 1>>", "[<</Predictor 12/Columns 1>>]")},
+        {"the former in the drawing itself", pictureInDrawing("/F[/Fl]/DP<</Predictor 12/Columns 1>>")},
+        {"the latter there", pictureInDrawing("/F/Fl/DP[<</Predictor 12/Columns 1>>]")},
     };
     for (const auto& c : cases) {
         std::vector<DRAWN> pages;

@@ -21,8 +21,9 @@ const cmsContext black_to_light = cmsCreateContext(nullptr, nullptr);  // black 
 const cmsContext grey_to_mask = cmsCreateContext(nullptr, nullptr);    // of so many per cent lets so many through
 const cmsContext to_tints = cmsCreateContext(nullptr, nullptr);   // greys and black ink alone are light as in tints.h,
 const cmsContext to_marked = cmsCreateContext(nullptr, nullptr);  // and full black is MARKED_BLACK
-const cmsContext marks[] = {grey_to_black,  text_to_inks, grey_to_light, lab_to_inks,
-                            black_to_light, grey_to_mask, to_tints,      to_marked};
+const cmsContext to_blending = cmsCreateContext(nullptr, nullptr);  // only full black is other than on a screen: marked
+const cmsContext marks[] = {grey_to_black, text_to_inks, grey_to_light, lab_to_inks, black_to_light,
+                            grey_to_mask,  to_tints,     to_marked,     to_blending};
 
 // Ghostscript asks with these intents for the colours of what it is told to keep black: text on pages drawn in inks,
 // pictures on those that blend light.
@@ -54,8 +55,9 @@ const TINTS& tints()
 // Of a grey, and of black ink alone that leaves as much light.
 std::uint16_t lightOfGrey(cmsContext mark, unsigned grey, unsigned channel)
 {
-    if (mark == black_to_light) return std::uint16_t(grey);
-    const LIGHT& light = mark == to_marked && grey == 0 ? MARKED_BLACK : tints()[(grey + STEP / 2) / STEP];
+    const bool is_marked = grey == 0 && (mark == to_marked || mark == to_blending);
+    if (!is_marked && (mark == black_to_light || mark == to_blending)) return std::uint16_t(grey);
+    const LIGHT& light = is_marked ? MARKED_BLACK : tints()[(grey + STEP / 2) / STEP];
     return std::uint16_t(light[channel] * STEP);
 }
 
@@ -70,8 +72,9 @@ void convertBlackToLight(cmsHTRANSFORM transform, const SAMPLES& inks, const SAM
     for (unsigned pixel = 0; pixel < pixels; ++pixel) {
         const unsigned tint = inks.get(pixel, 3);
         const int others = int(std::max({inks.get(pixel, 0), inks.get(pixel, 1), inks.get(pixel, 2)}));
-        if (tint == 0 || others >= near) continue;
-        if (others == 0) {
+        const int distance = others + (mark == to_blending ? int(FULL - tint) : 0);
+        if (tint == 0 || distance >= near) continue;
+        if (distance == 0) {
             for (unsigned channel = 0; channel < 3; ++channel)
                 light.put(pixel, channel, lightOfGrey(mark, FULL - tint, channel));
             continue;
@@ -80,7 +83,7 @@ void convertBlackToLight(cmsHTRANSFORM transform, const SAMPLES& inks, const SAM
         REPLACED(cmsDoTransform)(transform, black_bytes, grey_bytes, 1);
         for (unsigned channel = 0; channel < 3; ++channel) {
             const int change = int(lightOfGrey(mark, FULL - tint, channel)) - int(grey.get(0, channel));
-            const int changed = int(light.get(pixel, channel)) + change * (near - others) / near;
+            const int changed = int(light.get(pixel, channel)) + change * (near - distance) / near;
             light.put(pixel, channel, std::uint16_t(std::clamp(changed, 0, int(FULL))));
         }
     }
@@ -110,10 +113,12 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
     };
     if (T_BYTES(in) != 2 || T_BYTES(out) != 2) return nullptr;
     const cmsColorSpaceSignature source = cmsGetColorSpace(from), result = cmsGetColorSpace(to);
-    const bool may_blend = intent >= INTENT_PRESERVE_K_PLANE_PERCEPTUAL;  // only pictures: see light_to_inks.h
-    if (result == cmsSigRgbData && blackInkIsMarked() &&
-        (source == cmsSigCmykData || (isDeviceGrey(from) && !may_blend)))
-        return create(isKept(intent) ? to_tints : to_marked);
+    if (result == cmsSigRgbData && blackInkIsMarked()) {
+        const bool blends = !(flags & cmsFLAGS_BLACKPOINTCOMPENSATION);  // see interpreter.cpp
+        flags |= cmsFLAGS_BLACKPOINTCOMPENSATION;
+        if (source != cmsSigCmykData && source != cmsSigGrayData) return create(nullptr);
+        return create(blends ? to_blending : isKept(intent) ? to_tints : to_marked);
+    }
     if (source == cmsSigCmykData && result == cmsSigRgbData && blackInkIsBlack()) return create(black_to_light);
     if (source == cmsSigGrayData && result == cmsSigGrayData) return create(grey_to_mask);
     if (result != cmsSigCmykData || intent == INTENT_ABSOLUTE_COLORIMETRIC) return nullptr;
@@ -136,11 +141,11 @@ bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
     const cmsUInt32Number in = cmsGetTransformInputFormat(transform), out = cmsGetTransformOutputFormat(transform);
     const unsigned channels = T_CHANNELS(in);
     const bool known = SAMPLES::known(in, channels) && SAMPLES::known(out, T_CHANNELS(out));
-    const bool is_light = mark == black_to_light || mark == to_tints || mark == to_marked;
-    if ((mark != grey_to_black && mark != grey_to_mask && !(is_light && channels == 1)) || !known)
+    if ((mark != grey_to_black && mark != grey_to_mask) || !known)
         REPLACED(cmsDoTransform)(transform, from, to, pixels);
     if (!known) return true;
     const SAMPLES source(in, from, pixels), inks(out, to, pixels);
+    const bool is_light = mark == black_to_light || mark == to_tints || mark == to_marked || mark == to_blending;
     if (is_light && channels == 4) {
         convertBlackToLight(transform, source, inks, pixels);
         return true;
@@ -161,10 +166,11 @@ bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
     constexpr unsigned neutral = 128 * STEP;  // of a* and b*
     for (unsigned pixel = 0; pixel < pixels; ++pixel)
         if (mark == grey_to_mask) inks.put(pixel, 0, std::uint16_t(source.get(pixel, 0)));
-        else if (is_light)
+        else if (is_light) {
+            if (mark == to_blending && !isBlack(pixel)) continue;
             for (unsigned channel = 0; channel < 3; ++channel)
                 inks.put(pixel, channel, lightOfGrey(mark, source.get(pixel, 0), channel));
-        else if (mark == grey_to_black) put(pixel, 0, FULL - source.get(pixel, 0));
+        } else if (mark == grey_to_black) put(pixel, 0, FULL - source.get(pixel, 0));
         else if (mark == text_to_inks && isBlack(pixel)) put(pixel, 0, FULL);
         else if (mark == grey_to_light && isBlack(pixel)) put(pixel, FULL, FULL);
         else if (mark == lab_to_inks && isNear(pixel, 0, FULL) && isNear(pixel, 1, neutral) &&
