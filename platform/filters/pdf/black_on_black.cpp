@@ -1,5 +1,7 @@
 #include "black_on_black.h"
 
+#include "preload/no_text.h"
+
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/transform.h"
 
@@ -8,14 +10,18 @@
 
 namespace {
 
-// What a pixel is. The ground is black ink alone too, but no letter.
-enum MARK : std::uint8_t { OTHER, TEXT, AREA, GROUND };
+// What a pixel is. The ground is black ink alone too, but no letter. TEXT + 1 and so on: a letter that begins on paper
+// has had black on both sides for so many lines.
+enum MARK : std::uint8_t { OTHER, AREA, GROUND, TEXT = 4 };
 
 // Of 255. The rendering intents have different blacks, and a picture's is uneven.
 constexpr int TOLERANCE = 12;
 
 // No letter takes more of the page's width, however large the page is.
 constexpr unsigned LETTERS_IN_A_LINE = 4;
+
+// Of the black lines that cross letters on plans, on squared paper and in hatched places. What is thicker is an area.
+constexpr double THICKEST_LINE = 0.5 / 25.4;  // inches
 
 // With the inks beside it: they are the area's own, whichever black it has.
 template <class Sample> void fill(const SCANLINEBUF& line, unsigned first, unsigned end, unsigned beside)
@@ -26,12 +32,13 @@ template <class Sample> void fill(const SCANLINEBUF& line, unsigned first, unsig
     }
 }
 
-bool isNoArea(std::uint8_t mark) { return mark != AREA; }
+bool isArea(std::uint8_t mark) { return mark == AREA; }
 
 }  // namespace
 
 BLACKONBLACK::BLACKONBLACK(const std::string& rgb_profile, const std::string& press_profile, unsigned intent,
-                           bool black_point)
+                           bool black_point, double lines_per_inch)
+    : thickest_line_(unsigned(std::clamp(THICKEST_LINE * lines_per_inch + 1, 1., 200.)))
 {
     const auto colours = KXCMSInit({.source = ICC_RGB,
                                     .destination = ICC_CMYK,
@@ -48,8 +55,9 @@ BLACKONBLACK::BLACKONBLACK(const std::string& rgb_profile, const std::string& pr
 template <class Sample> bool BLACKONBLACK::mark(const SCANLINEBUF& line)
 {
     constexpr int full = Sample(~Sample{}), unit = full / 255;
+    constexpr int trace = 2 * unit;  // more than NO_TEXT leaves, however it has blended
     const unsigned width = line.width;
-    const auto* const inks = reinterpret_cast<const Sample*>(line.pixels);
+    auto* const inks = reinterpret_cast<Sample*>(line.pixels);
     const Sample *const c = inks, *const m = c + width, *const y = m + width, *const k = y + width;
     std::uint8_t* __restrict marks = marks_.data();
     Sample least[4], most[4];
@@ -65,16 +73,18 @@ template <class Sample> bool BLACKONBLACK::mark(const SCANLINEBUF& line)
         marks[x] = std::uint8_t(text * TEXT | area * AREA);
         all |= marks[x];
     }
+    Sample* __restrict const cyan = inks;
+    for (unsigned x = 0; x < width; ++x) cyan[x] = (cyan[x] < trace) & ((m[x] | y[x]) == 0) ? Sample{} : cyan[x];
     return all & TEXT;
 }
 
 void BLACKONBLACK::hideText(const SCANLINEBUF& line)
 {
-    if (area_ == std::array<int, 4>{}) return;  // the profiles can't be read
-    marks_.resize(line.width, GROUND);          // above the first line
+    marks_.resize(line.width, GROUND);  // above the first line
     above_.resize(line.width);
     std::swap(marks_, above_);
     if (!(line.bits == 16 ? mark<std::uint16_t>(line) : mark<std::uint8_t>(line))) return;
+    if (area_ == std::array<int, 4>{}) return;  // the profiles can't be read
     const unsigned width = line.width, widest = width / LETTERS_IN_A_LINE;
     std::uint8_t *const marks = marks_.data(), *const above = above_.data();
     for (unsigned end = 0; end < width;) {
@@ -83,23 +93,32 @@ void BLACKONBLACK::hideText(const SCANLINEBUF& line)
         const unsigned first = unsigned(static_cast<const std::uint8_t*>(next) - marks);
         for (end = first; end < width && marks[end] == TEXT;) ++end;
         const bool is_letter = first && end < width && end - first <= widest;
+        const bool is_covered = std::all_of(above + first, above + end, isArea);
         // A black page may show between photographs with black edges, and must stay even there. What has the area above
         // all of it is no such page, however wide: in some scripts a whole word hangs on one line.
-        if (std::memchr(above + first, GROUND, end - first) ||
-            (!is_letter && std::any_of(above + first, above + end, isNoArea)))
+        if (std::memchr(above + first, GROUND, end - first) || (!is_letter && !is_covered)) {
             std::memset(marks + first, GROUND, end - first);
-        else if (first && end < width) {
-            const bool begins_there = marks[first - 1] == AREA, ends_there = marks[end] == AREA;
-            if (!begins_there && !ends_there) continue;
-            // A letter may reach beyond the area, whose edge is where it is above.
-            unsigned from = first, to = end;
-            if (!ends_there) to = unsigned(std::find_if(above + first, above + end, isNoArea) - above);
-            if (!begins_there)
-                for (from = end; from > first && above[from - 1] == AREA;) --from;
-            const unsigned beside = begins_there ? first - 1 : end;
-            if (line.bits == 16) fill<std::uint16_t>(line, from, to, beside);
-            else fill<std::uint8_t>(line, from, to, beside);
-            std::memset(marks + from, AREA, to - from);
+            continue;
         }
+        if (!first || end == width) continue;
+        const bool begins_there = marks[first - 1] == AREA, ends_there = marks[end] == AREA;
+        if (!begins_there && !ends_there) continue;
+        if (begins_there && ends_there && !is_covered) {
+            // Its upper part is on paper. So this may be an area, or only a line across the letter.
+            const unsigned lines = std::max<unsigned>(*std::max_element(above + first, above + end), TEXT) + 1 - TEXT;
+            if (lines < thickest_line_) {
+                std::memset(marks + first, int(TEXT + lines), end - first);
+                continue;
+            }
+        }
+        // A letter may reach beyond the area, whose edge is where it is above.
+        unsigned from = first, to = end;
+        if (!ends_there) to = unsigned(std::find_if_not(above + first, above + end, isArea) - above);
+        if (!begins_there)
+            for (from = end; from > first && isArea(above[from - 1]);) --from;
+        const unsigned beside = begins_there ? first - 1 : end;
+        if (line.bits == 16) fill<std::uint16_t>(line, from, to, beside);
+        else fill<std::uint8_t>(line, from, to, beside);
+        std::memset(marks + from, AREA, to - from);
     }
 }

@@ -131,7 +131,7 @@ TEST_F(PdfFilter, hidesBlackTextOnBlackAreas)
         plain = "/Resources<<" + font + ">>", half = "/Resources<</ExtGState<</H<</ca 0.5>>>>" + font + ">>",
         spot = "/Resources<</ColorSpace<</S[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>" + font +
                ">>",
-        area = "0 0 0 rg 1 1 6 2 re f ", letter = "BT /F 2 Tf 3 1.3 Td (n) Tj ET ",
+        area = "0 0 0 rg 1 1 6 2 re f ", letter = "BT /F 2 Tf 3 1.1 Td (n) Tj ET ",
         two = "0 0 0 rg 1 1 2 2 re f 4 1 2 2 re f ", blended = "/H gs 1 0 0 rg 7.5 0 0.5 1 re f ";
     const struct {
         const char* what;
@@ -140,13 +140,15 @@ TEST_F(PdfFilter, hidesBlackTextOnBlackAreas)
     } cases[] = {
         {"text", {plain, area + letter}, true},
         {"grey text", {plain, area + "0 g " + letter}, true},
-        {"text that the area doesn't cover", {plain, area + "BT /F 2 Tf 3 2 Td (n) Tj ET "}, true},
-        {"a line on which a whole word hangs", {plain, area + "0 g 1.5 1.5 5 0.8 re f"}, true},
+        {"text that the area doesn't cover", {plain, area + "BT /F 2.6 Tf 2.7 1.15 Td (n) Tj ET "}, true},
+        {"a line on which a whole word hangs", {plain, area + "0 0 0 1 k 1.5 1.1 5 0.8 re f"}, true},
         {"text that reaches beyond the area", {plain, "0 0 0 rg 1 1 3 2 re f " + letter}, true},
         {"beside a spot colour", {spot, area + letter + "/S cs 1 scn 0 0 0.5 0.5 re f"}, true},
         {"where colours blend", {half, area + letter + blended}, true},
         {"white text", {plain, area + "1 g " + letter}, false},
-        {"a black page between photographs", {plain, "0 g 0 0 8 4 re f " + two}, false},
+        {"text that a line crosses", {plain, "0 0 0 rg 0 1.1 8 0.3 re f 1 2 1 1 re f " + letter}, false},
+        {"a dark grey picture in a frame", {plain, area + "0 g 3 1.1 2 1.5 re f 1 g 4.5 2 0.2 0.2 re f"}, false},
+        {"a black page between photographs", {plain, "0 0 0 1 k 0 0 8 4 re f " + two}, false},
         {"the like where colours blend", {half, "0 g 0 0 8 4 re f " + two + blended}, false},
     };
     std::vector<PAGE> document;
@@ -156,7 +158,7 @@ TEST_F(PdfFilter, hidesBlackTextOnBlackAreas)
         std::vector<DRAWN> pages;
         ASSERT_EQ(draw(pdf(document), pages, 720, 720), 1);
         for (std::size_t i = 0; i < std::size(cases); ++i) {
-            const PIXEL beside = pages.at(i).at(15, 15), middle = pages[i].at(36, 18);
+            const PIXEL beside = pages.at(i).at(15, 15), middle = pages[i].at(36, 27);
             EXPECT_GT(beside.values[0], 99u) << cases[i].what;
             EXPECT_EQ(middle == beside, cases[i].even) << cases[i].what << ": " << middle << "on " << beside;
         }

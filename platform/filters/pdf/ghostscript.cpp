@@ -49,7 +49,9 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
     ::fcntl(drawer->child_->pixels(), F_SETPIPE_SZ, 1 << 20);
     const std::string rgb_profile = drawing.directory + '/' + drawing.rgb_profile,
                       press_profile = drawing.directory + '/' + drawing.press_profile;
-    if (!drawing.rgb) drawer->black_on_black_.emplace(rgb_profile, press_profile, drawing.intent, drawing.black_point);
+    if (!drawing.rgb)
+        drawer->black_on_black_.emplace(rgb_profile, press_profile, drawing.intent, drawing.black_point,
+                                        drawing.y_resolution);
     if (!drawing.blends_light) return drawer;
     drawer->to_inks_ = LIGHTTOINKS::make(rgb_profile, press_profile, drawing.intent, drawing.black_point, drawing.bits,
                                          drawing.reader == OLDER_READER);

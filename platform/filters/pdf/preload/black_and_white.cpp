@@ -1,5 +1,6 @@
 #include "black_and_white.h"
 
+#include "no_text.h"
 #include "replaced.h"
 #include "samples.h"
 #include "tints.h"
@@ -14,6 +15,7 @@ constexpr unsigned FULL = 65535, STEP = 257;  // of 8 bits
 
 // They mark the transforms: the context is all that one can be asked for.
 const cmsContext grey_to_black = cmsCreateContext(nullptr, nullptr);  // all greys are black ink alone
+const cmsContext to_no_text = cmsCreateContext(nullptr, nullptr);     // the same, and full black is told from text
 const cmsContext text_to_inks = cmsCreateContext(nullptr, nullptr);   // only full black is
 const cmsContext grey_to_light = cmsCreateContext(nullptr, nullptr);  // full black is all inks
 const cmsContext lab_to_inks = cmsCreateContext(nullptr, nullptr);
@@ -22,8 +24,8 @@ const cmsContext grey_to_mask = cmsCreateContext(nullptr, nullptr);    // of so 
 const cmsContext to_tints = cmsCreateContext(nullptr, nullptr);   // greys and black ink alone are light as in tints.h,
 const cmsContext to_marked = cmsCreateContext(nullptr, nullptr);  // and full black is MARKED_BLACK
 const cmsContext to_blending = cmsCreateContext(nullptr, nullptr);  // only full black is other than on a screen: marked
-const cmsContext marks[] = {grey_to_black, text_to_inks, grey_to_light, lab_to_inks, black_to_light,
-                            grey_to_mask,  to_tints,     to_marked,     to_blending};
+const cmsContext marks[] = {grey_to_black,  to_no_text,   text_to_inks, grey_to_light, lab_to_inks,
+                            black_to_light, grey_to_mask, to_tints,     to_marked,     to_blending};
 
 // Ghostscript asks with these intents for the colours of what it is told to keep black: text on pages drawn in inks,
 // pictures on those that blend light.
@@ -125,7 +127,7 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
     if (source == cmsSigLabData) return create(lab_to_inks);
     if (source == cmsSigGrayData) {
         if (inksAreSeenAsLight()) return create(grey_to_light);
-        const cmsHTRANSFORM grey = create(grey_to_black);
+        const cmsHTRANSFORM grey = create(isKept(intent) ? grey_to_black : to_no_text);
         if (!grey || isBlackAlone(grey)) return grey;
         cmsDeleteTransform(grey);
     }
@@ -141,7 +143,7 @@ bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
     const cmsUInt32Number in = cmsGetTransformInputFormat(transform), out = cmsGetTransformOutputFormat(transform);
     const unsigned channels = T_CHANNELS(in);
     const bool known = SAMPLES::known(in, channels) && SAMPLES::known(out, T_CHANNELS(out));
-    if ((mark != grey_to_black && mark != grey_to_mask) || !known)
+    if ((mark != grey_to_black && mark != to_no_text && mark != grey_to_mask) || !known)
         REPLACED(cmsDoTransform)(transform, from, to, pixels);
     if (!known) return true;
     const SAMPLES source(in, from, pixels), inks(out, to, pixels);
@@ -170,8 +172,11 @@ bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
             if (mark == to_blending && !isBlack(pixel)) continue;
             for (unsigned channel = 0; channel < 3; ++channel)
                 inks.put(pixel, channel, lightOfGrey(mark, source.get(pixel, 0), channel));
-        } else if (mark == grey_to_black) put(pixel, 0, FULL - source.get(pixel, 0));
-        else if (mark == text_to_inks && isBlack(pixel)) put(pixel, 0, FULL);
+        } else if (mark == grey_to_black || mark == to_no_text) {
+            const unsigned grey = source.get(pixel, 0);
+            put(pixel, 0, FULL - grey);
+            if (mark == to_no_text && grey == 0) inks.put(pixel, 0, NO_TEXT);
+        } else if (mark == text_to_inks && isBlack(pixel)) put(pixel, 0, FULL);
         else if (mark == grey_to_light && isBlack(pixel)) put(pixel, FULL, FULL);
         else if (mark == lab_to_inks && isNear(pixel, 0, FULL) && isNear(pixel, 1, neutral) &&
                  isNear(pixel, 2, neutral))
