@@ -107,15 +107,16 @@ TEST_F(PdfFilter, blendsColoursAsOnAScreen)
 // On pages that blend light, Ghostscript says of a group's pixels what lies there, but not in which order.
 TEST_F(PdfFilter, hidesBlackTextBelowGroupsAndKeepsItsInkInThem)
 {
-    const std::string lost_font = "<</Type/Font/Subtype/Type0/BaseFont/Curly/Encoding/UniGB-UTF16-H/DescendantFonts"
-                                  "[<</Type/Font/Subtype/CIDFontType2/BaseFont/Curly/CIDSystemInfo"
-                                  "<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>/FontDescriptor"
-                                  "<</Type/FontDescriptor/FontName/Curly/Flags 4/FontBBox[0 0 1000 1000]>>>>]>>",
-                      resources = "/Resources<</ExtGState<</H<</ca 0.5>>>>/XObject<</X 3 0 R>>"
-                                  "/ColorSpace<</C[/CalRGB<</WhitePoint[0.95 1 1.09]>>]>>"
-                                  "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>/L " +
-                                  lost_font + ">>>>",
-                      text = "0 0 0 rg BT /F 8 Tf 0 -1 Td (n) Tj ET ", blended = "/H gs 1 0 0 rg 0 0 8 1 re f";
+    const std::string
+        lost_font = "<</Type/Font/Subtype/Type0/BaseFont/Curly/Encoding/UniGB-UTF16-H/DescendantFonts"
+                    "[<</Type/Font/Subtype/CIDFontType2/BaseFont/Curly/CIDSystemInfo"
+                    "<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>/FontDescriptor"
+                    "<</Type/FontDescriptor/FontName/Curly/Flags 4/FontBBox[0 0 1000 1000]>>>>]>>",
+        resources = "/Resources<</ExtGState<</H<</ca 0.5>>>>/XObject<</X 3 0 R>>"
+                    "/ColorSpace<</C[/CalRGB<</WhitePoint[0.95 1 1.09]>>]/G[/CalGray<</WhitePoint[0.95 1 1.09]>>]>>"
+                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>/L " +
+                    lost_font + ">>>>",
+        text = "0 0 0 rg BT /F 8 Tf 0 -1 Td (n) Tj ET ", blended = "/H gs 1 0 0 rg 0 0 8 1 re f";
     const auto drawGroup = [&](const std::string& below, const std::string& group) {
         std::vector<DRAWN> pages;
         draw(pdf({{resources, below + "q /X Do Q " + blended}},
@@ -128,6 +129,7 @@ TEST_F(PdfFilter, hidesBlackTextBelowGroupsAndKeepsItsInkInThem)
     EXPECT_GT(hidden.values[0], 0u) << "the area has all inks";
     for (const std::string seen :
          {text.c_str(), "0 0 0 rg BT /F 8 Tf 0 -1 Td (n) ' ET", "/C cs 0 0 0 sc BT /F 8 Tf 0 -1 Td (n) Tj ET",
+          "/G cs 0 sc BT /F 8 Tf 0 -1 Td (n) Tj ET",
           "0 0 0 rg BT /L 8 Tf 0 -1 Td <25A0> Tj ET"})  // Ghostscript's newer reader draws it
         EXPECT_EQ(drawGroup("1 1 0 rg 0 0 8 4 re f ", seen).first, (PIXEL{{0, 0, 0, 255}})) << seen;
     const std::string black = "/DeviceRGB cs 0 0 0 sc ", red = "1 0 0 sc 0 0 8 4 re f";
@@ -157,17 +159,29 @@ TEST_F(PdfFilter, printsGreysAsLightOnPagesThatBlend)
                       blended = " /H gs 1 0 0 rg 6 0 2 4 re f";
     const std::vector<std::string> pictures{
         stream("/Subtype/Image/Width 3/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "\xB2\x80\x05"),
-        stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 1/ColorSpace/DeviceGray", std::string(1, '\0'))};
+        stream("/Subtype/Image/Width 32/Height 32/BitsPerComponent 1/ColorSpace/DeviceGray",
+               std::string(4 * 32, '\0'))};
     for (const std::string greys : {"0 0 0 0.3 k 0 0 2 4 re f 0 0 0 0.5 k 2 0 2 4 re f 0 0 0 0.98 k 4 0 2 4 re f",
                                     "0.7 g 0 0 2 4 re f 0.5 g 2 0 2 4 re f 0.02 g 4 0 2 4 re f",
                                     "q 6 0 0 4 0 0 cm /P Do Q", "q 6 0 0 4 0 0 cm /Code Do Q"}) {
         SCOPED_TRACE(greys);
+        // The pictures of a large page are converted after its areas.
+        const std::string large = half + "/MediaBox[0 0 1600 1200]", scale = "200 0 0 200 0 0 cm ";
         std::vector<DRAWN> pages;
-        ASSERT_EQ(draw(pdf({{half, greys}, {half, greys + blended}}, pictures), pages), 1);
-        for (const unsigned x : {1, 3, 5})
-            EXPECT_NEAR(lightness(pages.at(1).at(x, 1)), lightness(pages[0].at(x, 1)), 1);
+        ASSERT_EQ(
+            draw(pdf({{half, greys}, {half, greys + blended}, {large, scale + greys}, {large, scale + greys + blended}},
+                     pictures),
+                 pages),
+            1);
         const bool code = greys.find("Code") != greys.npos;
-        EXPECT_EQ(pages[1].at(3, 1) == (PIXEL{{0, 0, 0, 255}}), code) << "black ink alone";
+        for (const unsigned page : {0, 2}) {
+            const unsigned unit = page ? 200 : 1;
+            const auto patch = [&](unsigned number, unsigned x) {
+                return pages[number].at(x * unit, unsigned(pages[number].lines.size()) - unit);
+            };
+            for (const unsigned x : {1, 3, 5}) EXPECT_NEAR(lightness(patch(page + 1, x)), lightness(patch(page, x)), 1);
+            EXPECT_EQ(patch(page + 1, 3) == (PIXEL{{0, 0, 0, 255}}), code) << "black ink alone";
+        }
     }
     cmsDeleteTransform(to_lab);
     cmsCloseProfile(from);
@@ -180,7 +194,7 @@ TEST_F(PdfFilter, blendsGreysAsColoursOfTheSameLook)
     const std::string states = "/ExtGState<</O<</ca 1/BM/Normal/SMask/None>>/H<</ca 0.5>>/M<</BM/Multiply>>"
                                "/S<</SMask<</S/Luminosity/G 8 0 R>>>>>>",
                       group = "/Group<</S/Transparency/CS/DeviceRGB>>",
-                      resources = "/Resources<</XObject<</Grey 3 0 R/Colour 4 0 R/GreySoft 5 0 R/ColourSoft 6 0 R"
+                      resources = "/Resources<</XObject<</Grey 3 0 R/Colour 4 0 R"
                                   "/GreyGroup 9 0 R/ColourGroup 10 0 R/GreyArea 11 0 R/ColourArea 12 0 R"
                                   "/GreyInk 13 0 R/ColourInk 14 0 R>>" +
                                   states + ">>",
@@ -203,11 +217,12 @@ TEST_F(PdfFilter, blendsGreysAsColoursOfTheSameLook)
     };
     const struct {
         const char *state, *kind;
-        bool blends;
-    } cases[] = {{"/H gs", "", true},        {"/M gs", "", true},      {"/S gs", "", true},
-                 {"/O gs", "Soft", true},    {"/H gs", "Group", true}, {"/O gs", "Group", false},
-                 {"/H gs /O gs", "", false}, {"q /M gs Q", "", false}, {"/H gs", "Area", true},
-                 {"/O gs", "Area", false},   {"/H gs", "Ink", true},   {"/O gs", "Ink", false}};
+        bool blends, beside_soft_one = false;
+    } cases[] = {{"/H gs", "", true},           {"/M gs", "", true},        {"/S gs", "", true},
+                 {"/O gs", "Soft", true, true}, {"/O gs", "", true, true},  {"/H gs", "Group", true},
+                 {"/O gs", "Group", false},     {"/H gs /O gs", "", false}, {"q /M gs Q", "", false},
+                 {"/H gs", "Area", true},       {"/O gs", "Area", false},   {"/H gs", "Ink", true},
+                 {"/O gs", "Ink", false}};
     std::vector<PAGE> document;
     for (const auto& c : cases) {
         const auto place = [&](int x, const char* colours) {
@@ -215,6 +230,10 @@ TEST_F(PdfFilter, blendsGreysAsColoursOfTheSameLook)
                    " Do Q ";
         };
         document.push_back({resources + group, "0.9 0.9 1 rg 0 0 8 4 re f " + place(0, "Grey") + place(4, "Colour")});
+        if (!c.beside_soft_one) continue;
+        PAGE& page = document.back();
+        page.attributes.insert(page.attributes.find("/Grey "), "/GreySoft 5 0 R/ColourSoft 6 0 R");
+        page.content += "q 0.01 0 0 0.01 7.9 3.9 cm /GreySoft Do Q";
     }
     std::vector<DRAWN> pages;
     ASSERT_EQ(draw(pdf(document, objects), pages), 1);

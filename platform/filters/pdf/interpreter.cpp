@@ -199,6 +199,36 @@ const char* const tell_what_blends = R"(
     dup /Do eq { 2 copy known { DrawGroup } if } if
 } bind def)";
 
+// Large pictures are converted later, when what the state says is forgotten. So grey ones that blend get a colour space
+// of their own. A picture with round corners may stand beside the same one without, and they must look alike: where a
+// page lists a grey picture with a soft mask, all grey ones count as blending, but for those of one bit.
+const char* const tell_pictures_that_blend = R"(
+/GreyOfScreen [ /CalGray << /WhitePoint [ 0.9505 1 1.089 ] /Gamma 2.2 >> ] def
+
+/IsSoftGrey {  % entry of a list of pictures -> whether it is a grey picture with a soft mask
+    oforce dup type /dicttype eq
+    { dup /SMask known exch /ColorSpace knownoget { /DeviceGray eq and } { pop false } ifelse } { pop false } ifelse
+} bind def
+
+/SeenPage null def
+/PageIsSoft {  % -> whether it lists such a picture
+    Page SeenPage ne {
+        userdict /SeenPage Page put
+        userdict /HasSoftGrey false put
+        Page /Resources pget { /XObject knownoget {
+            { exch pop IsSoftGrey { userdict /HasSoftGrey true put } if } forall
+        } if } if
+    } if
+    HasSoftGrey
+} bind def
+
+/NotePicture {  % picture -> ; its colour space is the current one
+    dup /ColorSpace known currentcolorspace 0 get /DeviceGray eq and {
+        dup /SMask known Blends or exch Pixels /BitsPerComponent get 1 gt PageIsSoft and or
+        { GreyOfScreen setcolorspace } if
+    } { pop } ifelse
+} bind def)";
+
 // The older reader asks for the switch PDFSTOPONERROR before it draws a picture. So two things can be added that it
 // lacks. A picture that is finer than the print is scaled down, since lines would be lost if some of its pixels were
 // left out. And a look at the data follows the drawing, which says nothing when they end before the last row. What lies
@@ -245,7 +275,7 @@ const char* const around_each_picture = R"(
 /PDFSTOPONERROR {  % picture procedure -> picture, procedure that looks at the data too, false; else only -> false
     count 1 gt { 1 index type /dicttype eq { 1 index /ImageType known {
         1 index ScaleDown
-        BlendsLight { 1 index /SMask known { true TellWhether } if } if
+        BlendsLight { 1 index mark exch { NotePicture } stopped pop cleartomark } if
         [ exch /exec load 3 index /TellOfCutPicture load /exec load ] cvx
     } if } if } if
     false

@@ -12,6 +12,7 @@ extern const char* const
     announce_pages;  // says each page's size before its first byte: the plain 16-bit device doesn't
 extern const char* const keep_eps_corner;  // where an EPS file's comments name spot colours
 extern const char* const keep_black_text;  // black text is black ink alone
+extern const char* const tell_pictures;    // on pages that blend light: their colours are converted apart
 
 // For pages with plates of spot colours. The names come first: they are arguments of their own, since Ghostscript takes
 // none of 2,000 characters.
@@ -22,11 +23,9 @@ extern const char* const announce_plates;  // for these colours, whatever the pa
 extern const char* const box_missing_characters;
 std::string tellTextFromAreas(bool blends_light);
 extern const char* const tell_what_blends;
+extern const char* const tell_pictures_that_blend;
 extern const char* const around_each_picture;
 std::string announceOnly(unsigned count);  // `count` plates, for the spot colours that were named
-
-// For the older reader on pages that blend light: the colours of pictures are converted apart (preload/tints.h).
-extern const char* const tell_pictures;
 
 // For the newer reader.
 extern const char* const take_all_for_blending;  // on pages that blend light, since it can't tell what does

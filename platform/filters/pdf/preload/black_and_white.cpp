@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
+#include <unistd.h>
 
 namespace {
 
@@ -118,8 +119,14 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
     if (result == cmsSigRgbData && blackInkIsMarked()) {
         const bool blends = !(flags & cmsFLAGS_BLACKPOINTCOMPENSATION);  // see interpreter.cpp
         flags |= cmsFLAGS_BLACKPOINTCOMPENSATION;
-        if (source != cmsSigCmykData && source != cmsSigGrayData) return create(nullptr);
-        return create(blends ? to_blending : isKept(intent) ? to_tints : to_marked);
+        // Ghostscript's threads draw what lies ready, where only large pictures still have colours to be converted.
+        // Grey ones that blend have a profile of their own (interpreter.cpp); of CMYK ones nobody knows.
+        const bool is_grey = source == cmsSigGrayData,
+                   is_picture = isKept(intent) || (is_grey && ::gettid() != ::getpid());
+        // Colours with a profile of the document's are left to it, but for the full black of a text.
+        if (source != cmsSigCmykData && !isDeviceGrey(from))
+            return create(is_grey && !is_picture ? to_blending : nullptr);
+        return create(blends ? to_blending : is_picture ? to_tints : to_marked);
     }
     if (source == cmsSigCmykData && result == cmsSigRgbData && blackInkIsBlack()) return create(black_to_light);
     if (source == cmsSigGrayData && result == cmsSigGrayData) return create(grey_to_mask);

@@ -7,6 +7,9 @@
 // then takes all inks, since the black one alone is a dark grey.
 [[gnu::visibility("hidden")]] bool inksAreSeenAsLight();
 
+// True: the profile is Ghostscript's own, for greys that have none in the document.
+[[gnu::visibility("hidden")]] bool isDeviceGrey(cmsHPROFILE);
+
 // KX_BLACK_INK_IS_BLACK is set when the page is drawn in RGB, and black ink alone is the printer's black there, not the
 // dark grey of a press. KX_MARK_BLACK_INK is set when the page is converted into inks afterwards (tints.h). Its value
 // is the rendering intent of that, which compensates for the black point if KX_BLACK_POINT is set.

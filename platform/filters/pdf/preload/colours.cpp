@@ -64,6 +64,7 @@ struct PROFILES {
     std::mutex mutex;  // also over adding to `links`
     std::set<std::string, std::less<>> contents;
     std::map<cmsHPROFILE, const std::string*> open;
+    const std::string* device_grey = nullptr;
 };
 PROFILES& profiles = *new PROFILES;  // never destroyed: a table may be in the making when Ghostscript ends
 // filled from the front; read without a lock, since some devices convert pixel by pixel
@@ -86,17 +87,26 @@ LINK* linkFor(cmsHPROFILE from, cmsHPROFILE to, cmsUInt32Number intent, cmsUInt3
 
 }  // namespace
 
+bool isDeviceGrey(cmsHPROFILE profile)
+{
+    const std::lock_guard lock(profiles.mutex);
+    const auto known = profiles.open.find(profile);
+    return known != profiles.open.end() && known->second == profiles.device_grey;
+}
+
 cmsHPROFILE cmsOpenProfileFromMemTHR(cmsContext context, const void* bytes, cmsUInt32Number size)
 {
     const cmsHPROFILE profile = REPLACED(cmsOpenProfileFromMemTHR)(context, bytes, size);
-    if (!profile || (cmsGetColorSpace(profile) != cmsSigRgbData && cmsGetColorSpace(profile) != cmsSigCmykData))
-        return profile;
+    if (!profile) return profile;
     const std::string_view content(static_cast<const char*>(bytes), size);
     const std::lock_guard lock(profiles.mutex);
     auto known = profiles.contents.find(content);
     if (known == profiles.contents.end() && profiles.contents.size() < MOST_PROFILES)
         known = profiles.contents.emplace(content).first;
-    if (known != profiles.contents.end()) profiles.open[profile] = &*known;
+    if (known == profiles.contents.end()) return profile;
+    profiles.open[profile] = &*known;
+    // Ghostscript opens its own before it reads the document.
+    if (!profiles.device_grey && cmsGetColorSpace(profile) == cmsSigGrayData) profiles.device_grey = &*known;
     return profile;
 }
 
