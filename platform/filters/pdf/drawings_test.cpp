@@ -168,6 +168,7 @@ TEST_F(PdfFilter, drawsTextOfFieldsWhereItBelongs)
         {"at the right", "/FT/Tx/Q 2/V(n)", 350, 400},
         {"the first of several lines", "/FT/Tx/Ff 4096/V(n n n n n n n n n n n n n n n n n n)", 0, 400},
         {"a choice whose value isn't its text", "/FT/Ch/V( )/Opt[[( )(n)]]", 0, 150},
+        {"a password, as an asterisk", "/FT/Tx/Ff 8192/V( )", 0, 150},
     };
     for (const auto& c : cases) {
         std::string form = pdf({{"/MediaBox[0 0 40 20]/Annots[4 0 R]", ""}},

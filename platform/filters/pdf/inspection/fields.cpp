@@ -55,13 +55,14 @@ EMPTYFIELDS::EMPTYFIELDS(QPDFObjectHandle catalogue)
 // Ghostscript draws fields that have no looks, with one byte a letter.
 USES EMPTYFIELDS::annotation(QPDFObjectHandle annotation)
 {
-    const std::string text = reader_draws_ || !annotation.hasKey("/AP") ? textLackedBy(annotation) : "";
+    std::string text = reader_draws_ || !annotation.hasKey("/AP") ? textLackedBy(annotation) : "";
     if (text.empty()) return 0;
+    constexpr long long several_lines = 1 << 12, password = 1 << 13, cells = 1 << 24, right = 2;
+    const long long flags = numberOf(annotation, "/Ff");
+    if (flags & password) text.assign(text.size(), '*');
     QPDFObjectHandle value = QPDFObjectHandle::newUnicodeString(text);
     if (value.getStringValue().starts_with("\xFE\xFF")) ++lost;
     else fields_.push_back({annotation, value});
-    constexpr long long several_lines = 1 << 12, cells = 1 << 24, right = 2;
-    const long long flags = numberOf(annotation, "/Ff");
     return (flags & several_lines ? FIELD_OF_LINES : 0) |
            (flags & cells || numberOf(annotation, "/Q") == right ? FIELD_WITH_PLACES : 0);
 }
