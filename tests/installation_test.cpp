@@ -150,6 +150,21 @@ TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
     endUpdated(server);
 }
 
+TEST(Installation, isLeftAsItIsWhereAnUpdateIsInterrupted)
+{
+    const INSTALLATION server;
+    const fs::path trap = server.root / "trap";  // the update asks df for the disk's room, and Ctrl-C reaches all of it
+    ASSERT_TRUE(fs::create_directory(trap));
+    std::ofstream(trap / "df") << "#!/bin/sh\nkill -INT 0\n";
+    ASSERT_EQ(shell("chmod 755 " + KXShellWord(trap / "df")).status, 0);
+    const std::string preset = fs::path(KX_TREE).parent_path().filename();
+    const SHELLRESULT update = shell("setsid -w env PATH=" + KXShellWord(trap) + ":$PATH preset=" + preset + ' ' +
+                                     KX_SOURCE + "/run update " + KXShellWord(server.root));
+    EXPECT_EQ(update.status, 130);
+    EXPECT_THAT(update.output, HasSubstr("Broken off. The server isn't running"));
+    EXPECT_FALSE(fs::exists(server.root / "lock/ovserver.lock")) << update.output;
+}
+
 TEST(Installation, canNotMakeRootWriteOrRunAnythingInAnUpdate)
 {
     if (::geteuid() != 0) GTEST_SKIP() << "only root can do what the owner may not";

@@ -61,6 +61,10 @@ build_targets() {
     [ -z "${already_built:-}" ] || return 0
     local log=$build.log notice status
     mkdir -p build
+    [ -w build ] || {
+        say "$top/build belongs to $(stat -c %U build), who has built here before. To build as $(id -un):" \
+            "sudo chown -R $(id -un): ${top@Q}"
+        exit 1; }
     if [ ! -f "$build/build.ninja" ]; then
         say "Configuring"
         cmake --preset "$preset" >"$log" 2>&1 || { tail -30 "$log"; exit 1; }
@@ -73,10 +77,13 @@ build_targets() {
     [ $status = 0 ] || { grep -A5 -E 'error|FAILED|undefined' "$log" | head -60; say "The build failed; all of it: $log"; exit 1; }
 }
 
-# The process that holds the installation's lock. For as_owner, as are the other functions with relative paths.
+# For as_owner, as are the other functions with relative paths. Where the owner has made a pipe, cat would wait for ever.
+content() { dd if="$1" iflag=nonblock bs=1M status=none 2>/dev/null; }
+
+# The process that holds the installation's lock.
 server_process() {
     local id
-    id=$(cat lock/ovserver.lock 2>/dev/null)
+    id=$(content lock/ovserver.lock)
     [[ $id =~ ^[0-9]+$ && $(cat "/proc/$id/comm" 2>/dev/null) == ov* ]] && echo "$id"
 }
 
@@ -131,20 +138,21 @@ lay_out() {
     [ -n "${identity:-}" ] || use_installation "${installation:-$top/installation}"
     # Its files know their place, so they are also laid out again where it has moved.
     state=$({ say "$installation"; find "$build/tree" "$top/install" -type f -printf '%P %s %T@\n' | LC_ALL=C sort; } | sha256sum)
-    [ "$(as_owner cat .laid-out 2>/dev/null)" = "$state" ] || replace_files "$state"
+    [ "$(as_owner content .laid-out)" = "$state" ] || replace_files "$state"
     exec 9<&-
 }
 
 replace_files() {
-    local staging=$top/build/staging
+    local staging=$top/build/staging needed room
     get_rights
     say "Laying out the installation in $installation"
     [ -e "$installation" ] || { mkdir -p "$installation" && use_installation "$installation"; }
     rm -rf "$staging" "$build/install_manifest.txt" "$top/build/install.log"  # which may be another user's
     DESTDIR=$staging cmake --install "$build" --prefix "$installation" >"$top/build/install.log" 2>&1 ||
         { tail -20 "$top/build/install.log"; exit 1; }
-    [ "$(as_owner df --output=avail . lib 2>/dev/null | sed 1d | sort -n | head -1)" -gt "$(du -sk "$staging" | cut -f1)" ] ||
-        { say "The disk is too full for that"; exit 1; }
+    needed=$(du -sk "$staging" | cut -f1)
+    room=$(as_owner df --output=avail . lib 2>/dev/null | sed 1d | sort -n | head -1)
+    [ "$room" -gt "$needed" ] || { say "The disk is too full for that"; exit 1; }
     stop_server
     as_owner rm -f .laid-out
     new_files --exclude=./lib/icc . | as_owner tar -xp --keep-directory-symlink --no-overwrite-dir &&
