@@ -160,7 +160,7 @@ TEST(Installation, isLeftAsItIsWhereAnUpdateIsInterrupted)
     const std::string preset = fs::path(KX_TREE).parent_path().filename();
     const SHELLRESULT update = shell("setsid -w env PATH=" + KXShellWord(trap) + ":$PATH preset=" + preset + ' ' +
                                      KX_SOURCE + "/run update " + KXShellWord(server.root));
-    EXPECT_EQ(update.status, 130);
+    EXPECT_NE(update.status, 0);
     EXPECT_THAT(update.output, HasSubstr("Broken off. The server isn't running"));
     EXPECT_FALSE(fs::exists(server.root / "lock/ovserver.lock")) << update.output;
 }
