@@ -152,7 +152,7 @@ replace_files() {
         { tail -20 "$top/build/install.log"; exit 1; }
     needed=$(du -sk "$staging" | cut -f1)
     room=$(as_owner df --output=avail . lib 2>/dev/null | sed 1d | sort -n | head -1)
-    [ "$room" -gt "$needed" ] || { say "The disk is too full for that"; exit 1; }
+    [ "$room" -gt "$needed" ] || { say "The disk is too full: that needs $((needed / 1024 + 1)) MB"; exit 1; }
     stop_server
     as_owner rm -f .laid-out
     new_files --exclude=./lib/icc . | as_owner tar -xp --keep-directory-symlink --no-overwrite-dir &&
