@@ -62,7 +62,7 @@ build_targets() {
     local log=$build.log notice status
     mkdir -p build
     [ -w build ] || {
-        say "$top/build belongs to $(stat -c %U build), who has built here before. To build as $(id -un):" \
+        say "$top/build belongs to $(stat -c %U build). Build as that user, or make all of it yours:" \
             "sudo chown -R $(id -un): ${top@Q}"
         exit 1; }
     if [ ! -f "$build/build.ninja" ]; then
