@@ -27,7 +27,8 @@ std::string update(const INSTALLATION& installation)
 {
     const std::string preset = fs::path(KX_TREE).parent_path().filename();
     const SHELLRESULT update =
-        shell("preset=" + preset + ' ' + KX_SOURCE + "/run update " + KXShellWord(installation.root));
+        shell("preset=" + preset + " timeout --foreground 300 " + KX_SOURCE + "/run update " +
+              KXShellWord(installation.root));
     EXPECT_EQ(update.status, 0) << update.output;
     const std::string process = std::to_string(std::stoi(contentOf(installation.root / "lock/ovserver.lock")));
     return contentOf("/proc/" + process + "/cmdline");
@@ -184,6 +185,11 @@ TEST(Installation, canNotMakeRootWriteOrRunAnythingInAnUpdate)
               0);
     EXPECT_THAT(update(server), HasSubstr("/bin/ovserver"));
     EXPECT_TRUE(fs::is_empty(roots)) << shell("ls " + KXShellWord(roots)).output;
+    endUpdated(server);
+
+    const std::string stamp = KXShellWord(server.root / ".laid-out");
+    ASSERT_EQ(shell("rm " + stamp + " && mkfifo " + stamp + " && chown nobody " + stamp).status, 0);
+    EXPECT_THAT(update(server), HasSubstr("/bin/ovserver")) << "a pipe holds nobody up";
     endUpdated(server);
 
     // An installation that was exchanged for a link to a directory of root's
