@@ -26,9 +26,8 @@ std::string printWelcome(const INSTALLATION& server)  // what the client says on
 std::string update(const INSTALLATION& installation)
 {
     const std::string preset = fs::path(KX_TREE).parent_path().filename();
-    const SHELLRESULT update =
-        shell("preset=" + preset + " timeout --foreground 300 " + KX_SOURCE + "/run update " +
-              KXShellWord(installation.root));
+    const SHELLRESULT update = shell("preset=" + preset + " timeout --foreground 300 " + KX_SOURCE + "/run update " +
+                                     KXShellWord(installation.root));
     EXPECT_EQ(update.status, 0) << update.output;
     const std::string process = std::to_string(std::stoi(contentOf(installation.root / "lock/ovserver.lock")));
     return contentOf("/proc/" + process + "/cmdline");
