@@ -4,6 +4,7 @@
 
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/pools.h"
 #include "kxlib/net/machine.h"
 #include "kxlib/net/raw_address.h"
 #include "kxlib/net/socket.h"
@@ -149,6 +150,7 @@ int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const AB
         return -1;
     }
     printer.dropUnsentAtEnd(true);
+    KXNotePrinterInReach(printer_id, true);  // not only when it has printed, which may take an hour
     std::vector<char> block(256 << 10);
     STANDSTILL standstill(printer_id, printer.socket);
     bool sent = true;

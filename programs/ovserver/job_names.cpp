@@ -3,6 +3,7 @@
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/missing_item.h"
+#include "kxlib/jobs/pools.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/status_text.h"
 #include "kxlib/store/store.h"
@@ -82,9 +83,11 @@ std::string whyJobStands(const KXJOB& job)
     if (lacks) return std::string("its ") + lacks + " was deleted";
     if (job.status == JOBSTATUS_WAITING && needs_machine && !hasMachineFor(job))
         return "the server does no such jobs itself, and no node is there that can";
+    if (!prints) return job.waits_for;
     const int printer_id = KXJobPrinterId(job);
-    const std::string printer = prints ? whyPrinterWaits(printer_id) : "";
-    if (!printer.empty()) return printer;
-    if (!job.waits_for.empty() || !prints || isPrinterInReach(printer_id)) return job.waits_for;
+    if (const std::string printer = whyPrinterWaits(printer_id); !printer.empty()) return printer;
+    const bool is_in_reach = KXPrinterIsInReach(printer_id);
+    if (is_in_reach && job.status == JOBSTATUS_ACTIVE) return "";  // what an earlier try has met is over
+    if (is_in_reach || !job.waits_for.empty()) return job.waits_for;
     return "printer " + nameOfItem(printer_id) + " can't be reached";  // the job in front of it has tried
 }

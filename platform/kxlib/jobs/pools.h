@@ -11,6 +11,10 @@ bool KXPrinterHasNothingToPrint(int printer_id);
 
 std::set<int> KXPrintersWithJobs();  // also deleted ones
 
+// What a delivery shows, which for many printers is all that there is to know.
+void KXNotePrinterInReach(int printer_id, bool in_reach);
+bool KXPrinterIsInReach(int printer_id);  // or nobody has tried
+
 struct KXDOCUMENTJOBS {
     std::vector<unsigned> ids;     // that are active or waiting
     bool waits_for_sheet = false;  // with all that is left of it

@@ -119,6 +119,7 @@ struct JOBQUEUE : LISTS {
     std::uint64_t changes = 0;      // that whoever waits for jobs has to look at
     std::set<std::string> emptied;  // folders that hold a removed document again should the power fail
     std::set<int> passed_over;      // printers
+    std::set<int> out_of_reach;     // printers to which the last delivery couldn't begin
 };
 extern JOBQUEUE& q;
 

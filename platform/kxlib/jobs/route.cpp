@@ -31,7 +31,8 @@ READINESS readinessOf(int printer_id)
     const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id);
     if (!printer || !(printer->flags & PRINTER_ENABLED)) return SWITCHED_OFF;
     const std::lock_guard lock(q.mutex);
-    return q.passed_over.contains(printer_id) ? SILENT_OR_IN_ERROR : CAN_PRINT;
+    const bool passed_over = q.passed_over.contains(printer_id) || q.out_of_reach.contains(printer_id);
+    return passed_over ? SILENT_OR_IN_ERROR : CAN_PRINT;
 }
 
 // The member of the pool whose printer is readiest and has the least to do.
@@ -109,6 +110,22 @@ void KXJobPassOverPrinters(std::set<int> printers)
         q.passed_over = std::move(printers);
     }
     KXJOBNotifyQueueListeners();
+}
+
+void KXNotePrinterInReach(int printer_id, bool in_reach)
+{
+    {
+        const std::lock_guard lock(q.mutex);
+        const bool changed = in_reach ? q.out_of_reach.erase(printer_id) > 0 : q.out_of_reach.insert(printer_id).second;
+        if (!changed) return;
+    }
+    KXJOBNotifyQueueListeners();
+}
+
+bool KXPrinterIsInReach(int printer_id)
+{
+    const std::lock_guard lock(q.mutex);
+    return !q.out_of_reach.contains(printer_id);
 }
 
 bool KXPrinterCanPrint(int printer_id) { return readinessOf(printer_id) == CAN_PRINT; }

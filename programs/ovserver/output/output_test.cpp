@@ -1,5 +1,6 @@
 #include "programs/ovserver/output/output.h"
 
+#include "kxlib/jobs/pools.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/socket.h"
 #include "programs/ovserver/job_names.h"
@@ -140,11 +141,16 @@ TEST_F(Output, aCopyThatStandsStillIsGivenUpWhenItsPrinterIsSwitchedOff)
     KXJOB job{.name = "page", .id = 14, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
     job.printer_id = KXPutNewDBFile<TYPE_PRINTER>("plotter", printer)->id;
     job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = "page", .size = more_than_buffers_hold}}}};
+    job.waits_for = "Cannot connect to 127.0.0.1";
+    KXNotePrinterInReach(job.printer_id, false);
     ASSERT_EQ(KXJobAddToQueue(job), 0);
     ASSERT_EQ(KXInitialiseOutputs(), 0);
     ABORTFLAG never = 0;
     auto peer = listener.accept(std::chrono::seconds(30), never);
     ASSERT_TRUE(peer);
+    const KXJOB next{.status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT, .printer_id = job.printer_id};
+    for (const KXJOB& each : {*KXJobFindByJobIDReadonly(14), next})
+        EXPECT_TRUE(until([&] { return whyJobStands(each).empty(); })) << "it prints again: " << whyJobStands(each);
 
     const auto switchTo = [&](unsigned flags) {
         printer.flags = flags;

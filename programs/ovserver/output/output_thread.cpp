@@ -3,6 +3,7 @@
 #include "kxlib/draw/checkchart.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/pools.h"
 #include "kxlib/log/filter.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
@@ -143,7 +144,7 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
         const unsigned before = job.copies_printed;
         const int result = deliverCopy(printer_id, job, delivery, abort);
         if (result != DELIVERY_NOT_BEGUN) job.pool_key = {};
-        if (!delivery.by_driver && !abort) notePrinterInReach(printer_id, result != DELIVERY_NOT_BEGUN);
+        if (!delivery.by_driver && !abort) KXNotePrinterInReach(printer_id, result != DELIVERY_NOT_BEGUN);
         // Drivers also answer 0 when they were stopped. A destination's 0 holds: the printer has that copy and must not
         // get it again.
         if (abort && (result != 0 || delivery.by_driver)) return STOPPED;
@@ -199,7 +200,7 @@ void lookForPrinter(int printer_id, const PRINTER& printer)
     if (!destination || !testDestination(*destination).value_or("").empty()) return;
     std::string address;
     if (extractTCPIPAddressFromDestination(*destination, address) == 0) STATUSMONITOR::askNow(address);
-    notePrinterInReach(printer_id, true);
+    KXNotePrinterInReach(printer_id, true);
 }
 
 void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLOG& log, BREAKS& breaks,
@@ -275,7 +276,7 @@ void KXOutputThread(int printer_id, const ABORTFLAG& abort)
         if (!printer || !(printer->flags & PRINTER_ENABLED)) break;
         const std::shared_ptr<const KXJOB> next = KXJobGetNextToPrint(printer_id);
         if (!next) {
-            if (isPrinterInReach(printer_id) || !KXGetFirstDBFileId(TYPE_PAGESETUPPOOL)) break;
+            if (KXPrinterIsInReach(printer_id) || !KXGetFirstDBFileId(TYPE_PAGESETUPPOOL)) break;
             lookForPrinter(printer_id, *printer);
             continue;
         }
@@ -286,7 +287,7 @@ void KXOutputThread(int printer_id, const ABORTFLAG& abort)
             if (!guarded([&] { printJob(printer_id, *printer, copy, log, breaks, abort_job); })) failJob(copy, log);
         }
     }
-    notePrinterInReach(printer_id, true);  // or nobody knows any more
+    KXNotePrinterInReach(printer_id, true);  // or nobody knows any more
     {
         const std::lock_guard lock(outputinfo.lock);
         outputinfo.printing.erase(printer_id);

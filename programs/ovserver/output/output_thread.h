@@ -12,8 +12,7 @@ struct OUTPUTMONITOR;
 // The lock is taken before any call of the job queue. It is never held over a plug-in call, a wait or the network.
 struct OUTPUTINFO {
     std::shared_mutex lock;
-    std::set<int> printing;      // printers with a running thread
-    std::set<int> out_of_reach;  // those of them to which the last delivery couldn't begin
+    std::set<int> printing;  // printers with a running thread
     std::list<SHEETWORK> nesting, duplexing;
     std::list<std::shared_ptr<OUTPUTMONITOR>> monitors;
 };

@@ -30,7 +30,6 @@ void tellPools()
     std::set<int> printers;
     {
         const std::shared_lock lock(outputinfo.lock);
-        printers = outputinfo.out_of_reach;
         for (const auto& monitor : outputinfo.monitors)
             if (monitor->status && isKnownNotToPrint(*monitor->status))
                 printers.insert(monitor->printer_ids.begin(), monitor->printer_ids.end());
@@ -210,23 +209,6 @@ bool isKnownNotToPrint(const PRINTERSTATUS& status)
 {
     constexpr PRINTERSTATE needs_somebody[] = {PRINTERSTATE_ERROR, PRINTERSTATE_MEDIA_NEEDED, PRINTERSTATE_STOPPED};
     return status.silent_since != 0 || std::ranges::count(needs_somebody, status.state) > 0;
-}
-
-void notePrinterInReach(int printer_id, bool in_reach)
-{
-    {
-        const std::lock_guard lock(outputinfo.lock);
-        const bool changed = in_reach ? outputinfo.out_of_reach.erase(printer_id) > 0
-                                      : outputinfo.out_of_reach.insert(printer_id).second;
-        if (!changed) return;
-    }
-    tellPools();
-}
-
-bool isPrinterInReach(int printer_id)
-{
-    const std::shared_lock lock(outputinfo.lock);
-    return !outputinfo.out_of_reach.contains(printer_id);
 }
 
 std::optional<std::string> testDestination(const DESTINATION& destination)

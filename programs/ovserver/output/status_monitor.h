@@ -31,9 +31,6 @@ std::shared_ptr<OUTPUTMONITOR> findStatusMonitor(int printer_id);  // or null
 std::optional<PRINTERSTATUS> getPrinterStatus(int printer_id);     // the last that it told
 // It is silent, has an error or was stopped. One that is busy, warms up or tells nothing may well print next.
 bool isKnownNotToPrint(const PRINTERSTATUS& status);
-// What a delivery has shown, which for many printers is all that there is to know.
-void notePrinterInReach(int printer_id, bool in_reach);
-bool isPrinterInReach(int printer_id);
 // Why jobs can't get there; empty if they can. There is no result if its module can't tell.
 std::optional<std::string> testDestination(const DESTINATION& destination);
 // Whether a printer that was just added can be expected to tell more soon: its status, papers and the like. It is asked
