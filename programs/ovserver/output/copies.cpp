@@ -56,8 +56,11 @@ JOBPLACES placesOf(const std::set<unsigned>& jobs)
         auto& its = places[id];
         if (job && !hasEnded(*job)) its.push_back(job);
     }
-    for (const auto& sheet : KXJobGetGenericQueue(QUEUE_PRINT))
+    const auto isWanted = [&](const RIPJOBPAGE& entry) { return places.contains(entry.page_number); };
+    for (const auto& sheet : KXJobGetGenericQueue(QUEUE_PRINT)) {
+        if (std::ranges::none_of(sheet->output_pages, isWanted)) continue;  // clients ask for each page of thousands
         for (const auto& [page, copies] : copiesOnSheet(*sheet))
             if (const auto found = places.find(page); found != places.end() && copies) found->second.push_back(sheet);
+    }
     return places;
 }
