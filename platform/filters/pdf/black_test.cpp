@@ -140,6 +140,9 @@ TEST_F(PdfFilter, hidesBlackTextOnBlackAreas)
     } cases[] = {
         {"text", {plain, area + letter}, true},
         {"grey text", {plain, area + "0 g " + letter}, true},
+        {"text that is stroked", {plain, area + "0 0 0 RG 0.2 w 2 Tr " + letter}, true},
+        {"the like where colours blend", {half, area + "0 0 0 RG 0.2 w 2 Tr " + letter + blended}, true},
+        {"grey words drawn as areas", {plain, area + "0 g 3 1.3 1.6 1.2 re f"}, true},
         {"text that the area doesn't cover", {plain, area + "BT /F 2.6 Tf 2.7 1.15 Td (n) Tj ET "}, true},
         {"a line on which a whole word hangs", {plain, area + "0 0 0 1 k 1.5 1.1 5 0.8 re f"}, true},
         {"text that reaches beyond the area", {plain, "0 0 0 rg 1 1 3 2 re f " + letter}, true},

@@ -95,7 +95,7 @@ std::vector<std::string> preparation(const DRAWING& drawing)
         if (newer_reader) parts.push_back(drawAllPlates(drawing.most_spots));
     } else if (drawing.bits == 16 && !drawing.blends_light) parts.push_back(announce_pages);
     if (!isForAScreen(drawing)) parts.push_back(keep_black_text);
-    if (drawing.blends_light) parts.push_back(tell_pictures);
+    if (!isForAScreen(drawing) || drawing.blends_light) parts.push_back(tell_pictures);
     if (drawing.blends_light && newer_reader) parts.push_back(take_all_for_blending);
     if (older_reader)
         parts.insert(parts.end(), {box_missing_characters, tellTextFromAreas(drawing.blends_light), tell_what_blends,

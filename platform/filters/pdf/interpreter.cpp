@@ -28,7 +28,7 @@ const char* const keep_eps_corner = R"(
 // colour. As an argument, this would hold for the first page only.
 const char* const keep_black_text = "<< /TextKPreserve 1 >> setpagedevice";
 
-const char* const tell_pictures = "<< /ImageKPreserve 1 >> setpagedevice";
+const char* const tell_pictures = "<< /ImageKPreserve 2 >> setpagedevice";
 
 // ---- spot colours --------------------------------------------------------------------------------------------------
 

@@ -32,7 +32,7 @@ struct PLAINPIXELS {
             const bool black = is_text ? is_black & is_seen : (is_marked & !is_picture) | is_black_ink;
             const bool white = ((red[x] & green[x] & blue[x]) == 255) & (blank_white | !marks[x]);
             const Sample colours = black | white ? Sample{} : full, black_ink = black ? full : Sample{};
-            inks[x] = Sample((inks[x] & colours) | (black & !is_text ? trace : 0));
+            inks[x] = Sample((inks[x] & colours) | (black & is_picture & !is_text ? trace : 0));
             inks[width + x] &= colours;
             inks[2 * width + x] &= colours;
             inks[3 * width + x] = Sample((inks[3 * width + x] & colours) | black_ink);

@@ -28,12 +28,12 @@ const cmsContext to_blending = cmsCreateContext(nullptr, nullptr);  // only full
 const cmsContext marks[] = {grey_to_black,  to_no_text,   text_to_inks, grey_to_light, lab_to_inks,
                             black_to_light, grey_to_mask, to_tints,     to_marked,     to_blending};
 
-// Ghostscript asks with these intents for the colours of what it is told to keep black: text on pages drawn in inks,
-// pictures on those that blend light.
-bool isKept(cmsUInt32Number intent)
+// Ghostscript asks with intents of their own for the colours of text and of pictures (interpreter.cpp).
+bool isText(cmsUInt32Number intent)
 {
     return intent >= INTENT_PRESERVE_K_ONLY_PERCEPTUAL && intent <= INTENT_PRESERVE_K_ONLY_SATURATION;
 }
+bool isPicture(cmsUInt32Number intent) { return usualIntent(intent) != intent; }
 
 bool blackInkIsBlack()
 {
@@ -108,21 +108,27 @@ bool inksAreSeenAsLight()
     return set;
 }
 
+cmsUInt32Number usualIntent(cmsUInt32Number intent)
+{
+    constexpr cmsUInt32Number first = INTENT_PRESERVE_K_PLANE_PERCEPTUAL, last = INTENT_PRESERVE_K_PLANE_SATURATION;
+    return intent >= first && intent <= last ? intent - first : intent;
+}
+
 cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHPROFILE to, cmsUInt32Number out,
                                      cmsUInt32Number intent, cmsUInt32Number flags)
 {
     const auto create = [&](cmsContext mark) {
-        return REPLACED(cmsCreateTransformTHR)(mark, from, in, to, out, intent, flags);
+        return REPLACED(cmsCreateTransformTHR)(mark, from, in, to, out, usualIntent(intent), flags);
     };
     if (T_BYTES(in) != 2 || T_BYTES(out) != 2) return nullptr;
     const cmsColorSpaceSignature source = cmsGetColorSpace(from), result = cmsGetColorSpace(to);
+    // Ghostscript's threads draw what lies ready, where only large pictures still have colours to be converted. Grey
+    // ones that blend have a profile of their own (interpreter.cpp); of CMYK ones nobody knows.
+    const bool is_grey = source == cmsSigGrayData,
+               is_picture = isPicture(intent) || (is_grey && ::gettid() != ::getpid());
     if (result == cmsSigRgbData && blackInkIsMarked()) {
         const bool blends = !(flags & cmsFLAGS_BLACKPOINTCOMPENSATION);  // see interpreter.cpp
         flags |= cmsFLAGS_BLACKPOINTCOMPENSATION;
-        // Ghostscript's threads draw what lies ready, where only large pictures still have colours to be converted.
-        // Grey ones that blend have a profile of their own (interpreter.cpp); of CMYK ones nobody knows.
-        const bool is_grey = source == cmsSigGrayData,
-                   is_picture = isKept(intent) || (is_grey && ::gettid() != ::getpid());
         // Colours with a profile of the document's are left to it, but for the full black of a text.
         if (source != cmsSigCmykData && !isDeviceGrey(from))
             return create(is_grey && !is_picture ? to_blending : nullptr);
@@ -132,13 +138,13 @@ cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHP
     if (source == cmsSigGrayData && result == cmsSigGrayData) return create(grey_to_mask);
     if (result != cmsSigCmykData || intent == INTENT_ABSOLUTE_COLORIMETRIC) return nullptr;
     if (source == cmsSigLabData) return create(lab_to_inks);
-    if (source == cmsSigGrayData) {
+    if (is_grey) {
         if (inksAreSeenAsLight()) return create(grey_to_light);
-        const cmsHTRANSFORM grey = create(isKept(intent) ? grey_to_black : to_no_text);
+        const cmsHTRANSFORM grey = create(is_picture ? to_no_text : grey_to_black);
         if (!grey || isBlackAlone(grey)) return grey;
         cmsDeleteTransform(grey);
     }
-    if ((source != cmsSigGrayData && source != cmsSigRgbData) || !isKept(intent)) return nullptr;
+    if ((!is_grey && source != cmsSigRgbData) || !isText(intent)) return nullptr;
     flags |= cmsFLAGS_NOOPTIMIZE;  // a table takes longer than the few colours of a text
     return create(text_to_inks);
 }

@@ -14,6 +14,9 @@
 // dark grey of a press. KX_MARK_BLACK_INK is set when the page is converted into inks afterwards (tints.h). Its value
 // is the rendering intent of that, which compensates for the black point if KX_BLACK_POINT is set.
 
+// Pictures come with intents of their own. This gives the one that is meant.
+[[gnu::visibility("hidden")]] cmsUInt32Number usualIntent(cmsUInt32Number);
+
 // The transform, if one of these stands for it. Null: it is of another kind.
 [[gnu::visibility("hidden")]] cmsHTRANSFORM createKeepingTransform(cmsHPROFILE from, cmsUInt32Number in, cmsHPROFILE to,
                                                                    cmsUInt32Number out, cmsUInt32Number intent,

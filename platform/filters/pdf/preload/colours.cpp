@@ -123,6 +123,7 @@ cmsHTRANSFORM cmsCreateTransformTHR(cmsContext context, cmsHPROFILE from, cmsUIn
                                     cmsUInt32Number out, cmsUInt32Number intent, cmsUInt32Number flags)
 {
     if (const cmsHTRANSFORM keeping = createKeepingTransform(from, in, to, out, intent, flags)) return keeping;
+    intent = usualIntent(intent);
     const LINK* const link = in == TYPE_RGB_16 && out == TYPE_CMYK_16 ? linkFor(from, to, intent, flags) : nullptr;
     if (!link) return REPLACED(cmsCreateTransformTHR)(context, from, in, to, out, intent, flags);
     return REPLACED(cmsCreateTransformTHR)(link->context, from, in, to, out, intent, flags | cmsFLAGS_NOOPTIMIZE);
