@@ -17,8 +17,8 @@ enum MARK : std::uint8_t { OTHER, AREA, GROUND, TEXT = 4 };
 // Of 255. The rendering intents have different blacks, and a picture's is uneven.
 constexpr int TOLERANCE = 12;
 
-// No letter takes more of the page's width, however large the page is.
-constexpr unsigned LETTERS_IN_A_LINE = 4;
+// Black ink that is wider is the ground of a page or slide, unless it lies on an area.
+constexpr double WIDEST_LETTER = 1;  // inches
 
 // Of the black lines that cross letters on plans, on squared paper and in hatched places. What is thicker is an area.
 constexpr double THICKEST_LINE = 0.5 / 25.4;  // inches
@@ -37,8 +37,9 @@ bool isArea(std::uint8_t mark) { return mark == AREA; }
 }  // namespace
 
 BLACKONBLACK::BLACKONBLACK(const std::string& rgb_profile, const std::string& press_profile, unsigned intent,
-                           bool black_point, double lines_per_inch)
-    : thickest_line_(unsigned(std::clamp(THICKEST_LINE * lines_per_inch + 1, 1., 200.)))
+                           bool black_point, double x_resolution, double y_resolution)
+    : widest_letter_(unsigned(std::min(WIDEST_LETTER * x_resolution, 1e6))),
+      thickest_line_(unsigned(std::clamp(THICKEST_LINE * y_resolution + 1, 1., 200.)))
 {
     const auto colours = KXCMSInit({.source = ICC_RGB,
                                     .destination = ICC_CMYK,
@@ -85,14 +86,14 @@ void BLACKONBLACK::hideText(const SCANLINEBUF& line)
     std::swap(marks_, above_);
     if (!(line.bits == 16 ? mark<std::uint16_t>(line) : mark<std::uint8_t>(line))) return;
     if (area_ == std::array<int, 4>{}) return;  // the profiles can't be read
-    const unsigned width = line.width, widest = width / LETTERS_IN_A_LINE;
+    const unsigned width = line.width;
     std::uint8_t *const marks = marks_.data(), *const above = above_.data();
     for (unsigned end = 0; end < width;) {
         const void* const next = std::memchr(marks + end, TEXT, width - end);
         if (!next) return;
         const unsigned first = unsigned(static_cast<const std::uint8_t*>(next) - marks);
         for (end = first; end < width && marks[end] == TEXT;) ++end;
-        const bool is_letter = first && end < width && end - first <= widest;
+        const bool is_letter = first && end < width && end - first <= widest_letter_;
         const bool is_covered = std::all_of(above + first, above + end, isArea);
         // A black page may show between photographs with black edges, and must stay even there. What has the area above
         // all of it is no such page, however wide: in some scripts a whole word hangs on one line.

@@ -14,7 +14,7 @@ class BLACKONBLACK {
 public:
     // The profiles' black. Where it has no colours, text is as dark as an area.
     BLACKONBLACK(const std::string& rgb_profile, const std::string& press_profile, unsigned intent, bool black_point,
-                 double lines_per_inch);
+                 double x_resolution, double y_resolution);
 
     void startPage() { marks_.clear(); }
     // The page's lines from top to bottom: cyan, magenta, yellow, black and any further plates.
@@ -23,7 +23,8 @@ public:
 private:
     template <class Sample> bool mark(const SCANLINEBUF&);  // true: there is text
 
-    const unsigned thickest_line_;             // THICKEST_LINE in lines of the page
+    const unsigned widest_letter_;             // pixels
+    const unsigned thickest_line_;             // lines of the page
     std::array<int, 4> area_{};                // inks of an area's black, of 255
     std::vector<std::uint8_t> marks_, above_;  // a pixel each, of this line and the one before
 };

@@ -51,7 +51,7 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
                       press_profile = drawing.directory + '/' + drawing.press_profile;
     if (!drawing.rgb)
         drawer->black_on_black_.emplace(rgb_profile, press_profile, drawing.intent, drawing.black_point,
-                                        drawing.y_resolution);
+                                        drawing.x_resolution, drawing.y_resolution);
     if (!drawing.blends_light) return drawer;
     drawer->to_inks_ = LIGHTTOINKS::make(rgb_profile, press_profile, drawing.intent, drawing.black_point, drawing.bits,
                                          drawing.reader == OLDER_READER);
