@@ -214,14 +214,27 @@ TEST_F(PdfFilter, blendsGreysAsColoursOfTheSameLook)
         stream(form, "0 0 0 rg 0 0 0.5 1 re f 0.3137 0.3137 0.3137 rg 0.5 0 0.5 1 re f"),
         stream(size + "/ColorSpace/DeviceCMYK", std::string("\0\0\0\xFF\0\0\0\xFF", 8)),
         stream(size + colour, std::string(6, '\0')),
+        stream(form + "/Resources<</XObject<</GreySoft 5 0 R>>>>", "/GreySoft Do"),
     };
+    const char *const soft_ones = "/GreySoft 5 0 R/ColourSoft 6 0 R/Another 5 0 R", *const drawing_with_one =
+                                                                                        "/Another 15 0 R";
     const struct {
         const char *state, *kind;
-        bool blends, beside_soft_one = false;
-    } cases[] = {{"/H gs", "", true},           {"/M gs", "", true},        {"/S gs", "", true},
-                 {"/O gs", "Soft", true, true}, {"/O gs", "", true, true},  {"/H gs", "Group", true},
-                 {"/O gs", "Group", false},     {"/H gs /O gs", "", false}, {"q /M gs Q", "", false},
-                 {"/H gs", "Area", true},       {"/O gs", "Area", false},   {"/H gs", "Ink", true},
+        bool blends;
+        const char* more = nullptr;  // that the page lists
+    } cases[] = {{"/H gs", "", true},
+                 {"/M gs", "", true},
+                 {"/S gs", "", true},
+                 {"/O gs", "Soft", true, soft_ones},
+                 {"/O gs", "", true, soft_ones},
+                 {"/O gs", "", true, drawing_with_one},
+                 {"/H gs", "Group", true},
+                 {"/O gs", "Group", false},
+                 {"/H gs /O gs", "", false},
+                 {"q /M gs Q", "", false},
+                 {"/H gs", "Area", true},
+                 {"/O gs", "Area", false},
+                 {"/H gs", "Ink", true},
                  {"/O gs", "Ink", false}};
     std::vector<PAGE> document;
     for (const auto& c : cases) {
@@ -230,10 +243,10 @@ TEST_F(PdfFilter, blendsGreysAsColoursOfTheSameLook)
                    " Do Q ";
         };
         document.push_back({resources + group, "0.9 0.9 1 rg 0 0 8 4 re f " + place(0, "Grey") + place(4, "Colour")});
-        if (!c.beside_soft_one) continue;
+        if (!c.more) continue;
         PAGE& page = document.back();
-        page.attributes.insert(page.attributes.find("/Grey "), "/GreySoft 5 0 R/ColourSoft 6 0 R");
-        page.content += "q 0.01 0 0 0.01 7.9 3.9 cm /GreySoft Do Q";
+        page.attributes.insert(page.attributes.find("/Grey "), c.more);
+        page.content += "q 0.01 0 0 0.01 7.9 3.9 cm /Another Do Q";
     }
     std::vector<DRAWN> pages;
     ASSERT_EQ(draw(pdf(document, objects), pages), 1);

@@ -201,23 +201,31 @@ const char* const tell_what_blends = R"(
 
 // Large pictures are converted later, when what the state says is forgotten. So grey ones that blend get a colour space
 // of their own. A picture with round corners may stand beside the same one without, and they must look alike: where a
-// page lists a grey picture with a soft mask, all grey ones count as blending, but for those of one bit.
+// page has a grey picture with a soft mask, all grey ones count as blending, but for those of one bit.
 const char* const tell_pictures_that_blend = R"(
 /GreyOfScreen [ /CalGray << /WhitePoint [ 0.9505 1 1.089 ] /Gamma 2.2 >> ] def
 
-/IsSoftGrey {  % entry of a list of pictures -> whether it is a grey picture with a soft mask
-    oforce dup type /dicttype eq
-    { dup /SMask known exch /ColorSpace knownoget { /DeviceGray eq and } { pop false } ifelse } { pop false } ifelse
+/IsSoftGrey {  % picture or drawing -> whether it is a grey picture with a soft mask
+    dup /SMask known exch /ColorSpace knownoget { /DeviceGray eq and } { pop false } ifelse
+} bind def
+
+/LookForSoftGrey {  % resources of the page or of a drawing in it ->
+    /XObject knownoget { {
+        exch pop oforce dup type /dicttype eq { LookedAt 1 index known not } { false } ifelse {
+            LookedAt 1 index true put
+            dup IsSoftGrey { userdict /HasSoftGrey true put } if
+            dup /Resources knownoget { LookForSoftGrey } if
+        } if pop
+    } forall } if
 } bind def
 
 /SeenPage null def
-/PageIsSoft {  % -> whether it lists such a picture
+/PageIsSoft {  % -> whether such a picture belongs to it
     Page SeenPage ne {
         userdict /SeenPage Page put
         userdict /HasSoftGrey false put
-        Page /Resources pget { /XObject knownoget {
-            { exch pop IsSoftGrey { userdict /HasSoftGrey true put } if } forall
-        } if } if
+        userdict /LookedAt 10 dict put
+        Page /Resources pget { LookForSoftGrey } if
     } if
     HasSoftGrey
 } bind def
@@ -241,7 +249,7 @@ const char* const around_each_picture = R"(
 /ListPacking {  % mark key value .. count operators name -> the same, with lists
     3 array astore counttomark 1 roll  % mark array key value ..
     counttomark 1 sub 2 idiv {         % the last pair comes first
-        Packing 2 index known { dup type /arraytype ne { 1 array astore } if } if
+        Packing 2 index known { dup type dup /arraytype eq exch /nulltype eq or not { 1 array astore } if } if
         counttomark 1 sub 2 roll
     } repeat
     counttomark -1 roll aload pop
