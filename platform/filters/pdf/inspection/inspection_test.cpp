@@ -154,6 +154,8 @@ TEST_F(Inspection, drawsWhatAViewerShows)
          pictureWith("/DecodeParms", "<</Predictor 12/Columns 1>>", "[<</Predictor 12/Columns 1>>]")},
         {"the former in the drawing itself", pictureInDrawing("/F[/Fl]/DP<</Predictor 12/Columns 1>>")},
         {"the latter there", pictureInDrawing("/F/Fl/DP[<</Predictor 12/Columns 1>>]")},
+        {"a picture there whose packing is null",
+         pdf("", {packed("", "8 0 0 4 0 0 cm BI/W 1/H 1/CS/G/BPC 8/D[1 0]/F null ID \xFF\nEI", true)})},
     };
     for (const auto& c : cases) {
         std::vector<DRAWN> pages;
