@@ -28,6 +28,7 @@ const char* const keep_eps_corner = R"(
 // colour. As an argument, this would hold for the first page only.
 const char* const keep_black_text = "<< /TextKPreserve 1 >> setpagedevice";
 
+// Their colours are asked for with intents of their own (preload/black_and_white.h), and converted as others.
 const char* const tell_pictures = "<< /ImageKPreserve 2 >> setpagedevice";
 
 // ---- spot colours --------------------------------------------------------------------------------------------------

@@ -12,7 +12,7 @@ extern const char* const
     announce_pages;  // says each page's size before its first byte: the plain 16-bit device doesn't
 extern const char* const keep_eps_corner;  // where an EPS file's comments name spot colours
 extern const char* const keep_black_text;  // black text is black ink alone
-extern const char* const tell_pictures;    // on pages that blend light: their colours are converted apart
+extern const char* const tell_pictures;    // where pages end up in inks: their greys are converted apart
 
 // For pages with plates of spot colours. The names come first: they are arguments of their own, since Ghostscript takes
 // none of 2,000 characters.

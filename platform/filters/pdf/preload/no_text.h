@@ -1,6 +1,7 @@
 #pragma once
-// On pages that are drawn in inks, a trace of cyan tells the black of grey areas and pictures from that of text, which
-// may have to be hidden. The filter takes it away again (black_on_black.h).
+// On pages that are drawn in inks, a trace of cyan tells the black of grey pictures from that of text, which may have
+// to be hidden. Areas and lines have none, since words are drawn as such, too. The filter takes it away again
+// (black_on_black.h).
 
 #include <cstdint>
 
