@@ -17,8 +17,9 @@ enum MARK : std::uint8_t { OTHER, AREA, GROUND, TEXT = 4 };
 // Of 255. The rendering intents have different blacks, and a picture's is uneven.
 constexpr int TOLERANCE = 12;
 
-// Black ink that is wider is the ground of a page or slide, unless it lies on an area.
-constexpr double WIDEST_LETTER = 1;  // inches
+// Or word, since in some scripts a whole one hangs on a line. Black ink that is wider is the ground of a page or slide,
+// unless an area covers it.
+constexpr double WIDEST_LETTER = 2;  // inches
 
 // Of the black lines that cross letters on plans, on squared paper and in hatched places. What is thicker is an area.
 constexpr double THICKEST_LINE = 0.5 / 25.4;  // inches

@@ -152,7 +152,7 @@ TEST_F(PdfFilter, hidesBlackTextOnBlackAreas)
         {"text that a line crosses", {plain, "0 0 0 rg 0 1.1 8 0.3 re f 1 2 1 1 re f " + letter}, false},
         {"a dark grey picture in a frame", {plain, area + "0 g 3 1.1 2 1.5 re f 1 g 4.5 2 0.2 0.2 re f"}, false},
         {"a black page between photographs", {plain, "0 0 0 1 k 0 0 8 4 re f " + two}, false},
-        {"a black slide on a sheet", {plain + "/MediaBox[0 0 400 4]", "0 0 0 1 k 0.5 0.5 99 3 re f " + two}, false},
+        {"a black slide on a sheet", {plain + "/MediaBox[0 0 800 4]", "0 0 0 1 k 0.5 0.5 190 3 re f " + two}, false},
         {"the like where colours blend", {half, "0 g 0 0 8 4 re f " + two + blended}, false},
     };
     std::vector<PAGE> document;
