@@ -1,5 +1,7 @@
 #include "fields.h"
 
+#include <algorithm>
+
 namespace {
 
 // A list may show other texts than the values that it gives to programs.
@@ -59,7 +61,8 @@ USES EMPTYFIELDS::annotation(QPDFObjectHandle annotation)
     if (text.empty()) return 0;
     constexpr long long several_lines = 1 << 12, password = 1 << 13, cells = 1 << 24, right = 2;
     const long long flags = numberOf(annotation, "/Ff");
-    if (flags & password) text.assign(text.size(), '*');
+    const auto begins_letter = [](char byte) { return (byte & 0xC0) != 0x80; };  // in UTF-8
+    if (flags & password) text.assign(std::size_t(std::ranges::count_if(text, begins_letter)), '*');
     QPDFObjectHandle value = QPDFObjectHandle::newUnicodeString(text);
     if (value.getStringValue().starts_with("\xFE\xFF")) ++lost;
     else fields_.push_back({annotation, value});
