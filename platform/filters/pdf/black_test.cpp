@@ -143,6 +143,7 @@ TEST_F(PdfFilter, hidesBlackTextOnBlackAreas)
         {"text that is stroked", {plain, area + "0 0 0 RG 0.2 w 2 Tr " + letter}, true},
         {"the like where colours blend", {half, area + "0 0 0 RG 0.2 w 2 Tr " + letter + blended}, true},
         {"grey words drawn as areas", {plain, area + "0 g 3 1.1 1.6 1.2 re f"}, true},
+        {"words of a scan", {plain, area + "0 g 1.6 0 0 1.2 3 1.1 cm BI/W 1/H 1/IM true/F/AHx ID 00> EI"}, true},
         {"text that the area doesn't cover", {plain, area + "BT /F 2.6 Tf 2.7 1.15 Td (n) Tj ET "}, true},
         {"a line on which a whole word hangs", {plain, area + "0 0 0 1 k 1.5 1.1 5 0.8 re f"}, true},
         {"text that reaches beyond the area", {plain, "0 0 0 rg 1 1 3 2 re f " + letter}, true},
@@ -151,7 +152,8 @@ TEST_F(PdfFilter, hidesBlackTextOnBlackAreas)
         {"white text", {plain, area + "1 g " + letter}, false},
         {"text that a line crosses", {plain, "0 0 0 rg 0 1.1 8 0.3 re f 1 2 1 1 re f " + letter}, false},
         {"a dark grey picture in a frame",
-         {plain, area + "q 2 0 0 1.5 3 1.1 cm BI/W 2/H 1/CS/G/BPC 8/F/AHx ID 0000> EI Q"},
+         {plain, area + "q 2 0 0 1.5 3 1.1 cm BI/W 40/H 30/CS/G/BPC 8/F/AHx ID " +
+                     std::string(std::size_t{2 * 40 * 30}, '0') + "> EI Q"},
          false},
         {"a black page between photographs", {plain, "0 0 0 1 k 0 0 8 4 re f " + two}, false},
         {"a black slide on a sheet", {plain + "/MediaBox[0 0 800 4]", "0 0 0 1 k 0.5 0.5 190 3 re f " + two}, false},

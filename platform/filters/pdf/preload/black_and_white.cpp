@@ -178,6 +178,9 @@ bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
         const unsigned is = source.get(pixel, channel);
         return is + STEP > value && is < value + STEP;
     };
+    // A stencil's colour comes alone, before the threads draw it, and its shape may be a word. (So do the greys of a
+    // coarse picture on a small page, which can't be told from it.)
+    const bool is_stencil = pixels == 1 && ::gettid() == ::getpid();
     constexpr unsigned neutral = 128 * STEP;  // of a* and b*
     for (unsigned pixel = 0; pixel < pixels; ++pixel)
         if (mark == grey_to_mask) inks.put(pixel, 0, std::uint16_t(source.get(pixel, 0)));
@@ -188,7 +191,7 @@ bool convertKeeping(cmsHTRANSFORM transform, const void* from, void* to, cmsUInt
         } else if (mark == grey_to_black || mark == to_no_text) {
             const unsigned grey = source.get(pixel, 0);
             put(pixel, 0, FULL - grey);
-            if (mark == to_no_text && grey == 0) inks.put(pixel, 0, NO_TEXT);
+            if (mark == to_no_text && grey == 0 && !is_stencil) inks.put(pixel, 0, NO_TEXT);
         } else if (mark == text_to_inks && isBlack(pixel)) put(pixel, 0, FULL);
         else if (mark == grey_to_light && isBlack(pixel)) put(pixel, FULL, FULL);
         else if (mark == lab_to_inks && isNear(pixel, 0, FULL) && isNear(pixel, 1, neutral) &&
