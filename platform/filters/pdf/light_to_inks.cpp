@@ -16,7 +16,7 @@ struct PLAINPIXELS {
 
     template <class Sample> void correct(Sample* __restrict inks, unsigned width) const
     {
-        constexpr Sample full = Sample(~Sample{}), trace = full / 255;  // see preload/no_text.h
+        constexpr Sample full = Sample(~Sample{});
         for (unsigned x = 0; x < width; ++x) {
             const bool is_text = marks[x] & TEXT, is_picture = marks[x] & PICTURE;
             const bool is_marked =
@@ -32,7 +32,7 @@ struct PLAINPIXELS {
             const bool black = is_text ? is_black & is_seen : (is_marked & !is_picture) | is_black_ink;
             const bool white = ((red[x] & green[x] & blue[x]) == 255) & (blank_white | !marks[x]);
             const Sample colours = black | white ? Sample{} : full, black_ink = black ? full : Sample{};
-            inks[x] = Sample((inks[x] & colours) | (black & is_picture & !is_text ? trace : 0));
+            inks[x] &= colours;
             inks[width + x] &= colours;
             inks[2 * width + x] &= colours;
             inks[3 * width + x] = Sample((inks[3 * width + x] & colours) | black_ink);
