@@ -1,8 +1,8 @@
 #pragma once
 // Black text is black ink alone, which keeps it sharp, but is lighter than the black of an area, which has all inks. So
 // what somebody has blacked out could be read. Here such text takes the inks of the area that it lies on. The black of
-// grey pictures is black ink alone, too, and stays as it is: it has a mark (preload/no_text.h). Else only the page's
-// lines count, whatever has drawn them.
+// grey pictures is black ink alone, too. On pages that are drawn in inks it has a mark and stays as it is
+// (preload/no_text.h). Else only the page's lines count, whatever has drawn them.
 
 #include "kxlib/raster/scanlinebuf.h"
 
