@@ -4,26 +4,27 @@ cd "$(dirname "$program")" || exit 1
 top=$PWD
 preset=${preset:-release}
 build=$top/build/$preset
+staging=$top/build/staging-$(id -u)  # nobody else could remove what an update has left there that broke off
 
 say() { printf '%s\n' "$*"; }
 
 # use_installation DIRECTORY: the one that the rest is about.
 use_installation() {
+    local others
     installation=$(readlink -m "$1")
     identity=$(stat -c '%u %d %i' "$installation" 2>/dev/null) || return 0  # it is yet to be made
     owner=${identity%% *}
-    # Others could have led root astray there, except the user whose scripts these are.
-    [ "$owner" != 0 ] || ! namei -o "$1" | grep -qv "^f: \|^ *[^ ] \(root\|$(find . -maxdepth 0 -printf %u)\) " || {
-        say "$installation belongs to root, and a folder or link on the way there to somebody else"
-        exit 1; }
+    # Others could have led root astray there, except its owner and the user whose scripts these are.
+    others=$(namei -o "$1" | awk 'NR > 1 {print $2}' |
+        grep -vxF -e root -e "$(find "$installation" -maxdepth 0 -printf %u)" -e "$(find . -maxdepth 0 -printf %u)")
+    if [ "$(id -u)" = 0 ] && [ -n "$others" ]; then
+        say "$installation belongs to $(stat -c %U "$installation"), and a folder or link on the way there to somebody else"
+        exit 1
+    fi
     [ "$(stat -Lc %u "$installation/lock" 2>/dev/null || echo "$owner")" = "$owner" ] || {
         say "$installation belongs to $(stat -c %U "$installation"), and the server in it has run as" \
-            "$(stat -Lc %U "$installation/lock"). Give all of it to one user: chown -R USER: $installation"
+            "$(stat -Lc %U "$installation/lock"). Give all of it to one user: chown -R USER: ${installation@Q}"
         exit 1; }
-    # With root's terminal in their hands, programs of another user could type commands there.
-    [ "$(id -u)" != 0 ] || [ "$owner" = 0 ] || [ -n "${own_terminal:-}" ] || ! : 2>/dev/null </dev/tty ||
-        exec env -C "$caller" SHELL=/bin/bash own_terminal=yes \
-            script -qec "$(printf '%q ' "$program" "${arguments[@]}")" /dev/null 9<&-
 }
 
 # Does in the installation, as its owner, what happens there: he could have put anything in its place.
@@ -32,19 +33,24 @@ as_owner() (
     [ "$(stat -c '%u %d %i' .)" = "$identity" ] || { say "$installation isn't the directory that it was" >&2; exit 1; }
     exec 9<&-  # what is started here mustn't keep the build's lock
     if [ "$(id -u)" != 0 ] || [ "$owner" = 0 ]; then "$@"; exit; fi
-    exec setpriv --reuid="$owner" --regid="$(id -g "$owner")" --init-groups --reset-env \
-        bash -c "$(declare -f); \"\$@\"" - "$@"
+    # In a session of its own it can't type commands into root's terminal. Ctrl-C ends only this shell, which ends it.
+    setsid setpriv --reuid="$owner" --regid="$(id -g "$owner")" --init-groups --reset-env \
+        bash -c "$(declare -f); \"\$@\"" - "$@" <&0 &
+    trap "kill -- -$! 2>/dev/null" EXIT
+    wait $!
+    status=$?
+    trap - EXIT
+    exit $status
 )
 
 # install_packages SECTION...: only what this machine lacks.
 install_packages() {
-    local section wanted missing
+    local section wanted installed missing
     for section in "$@"; do
         wanted="$wanted $(awk -v s="[$section]" '/^\[/ {on = $0 == s; next} on && !/^#/' install/packages)"
     done
-    missing=$(for package in $wanted; do
-        [ "$(dpkg-query -W -f='${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || printf '%s ' "$package"
-    done)
+    installed=$(dpkg-query -W -f='${db:Status-Status} ${Package}\n' $wanted 2>/dev/null | sed -n 's/^installed //p')
+    missing=$(printf '%s\n' $wanted | grep -vxF "$installed" | tr '\n' ' ')
     [ -n "$missing" ] || return 0
     say "Installing packages: $missing"
     local root=
@@ -62,8 +68,7 @@ build_targets() {
     local log=$build.log notice status
     mkdir -p build
     [ -w build ] || {
-        say "$top/build belongs to $(stat -c %U build). Build as that user, or make all of it yours:" \
-            "sudo chown -R $(id -un): ${top@Q}"
+        say "$top/build belongs to $(stat -c %U build), who must build it"
         exit 1; }
     if [ ! -f "$build/build.ninja" ]; then
         say "Configuring"
@@ -143,7 +148,7 @@ lay_out() {
 }
 
 replace_files() {
-    local staging=$top/build/staging needed room
+    local needed room
     get_rights
     say "Laying out the installation in $installation"
     [ -e "$installation" ] || { mkdir -p "$installation" && use_installation "$installation"; }
@@ -160,4 +165,4 @@ replace_files() {
         say "$1" | as_owner tee .laid-out >/dev/null || exit 1
     rm -rf "$staging"
 }
-new_files() { tar -C "$top/build/staging$installation" -c "$@"; }
+new_files() { tar -C "$staging$installation" -c "$@"; }
