@@ -27,20 +27,24 @@ use_installation() {
         exit 1; }
 }
 
-# Does in the installation, as its owner, what happens there: he could have put anything in its place.
-as_owner() (
-    cd "$installation" 2>/dev/null || exit 1
-    [ "$(stat -c '%u %d %i' .)" = "$identity" ] || { say "$installation isn't the directory that it was" >&2; exit 1; }
-    exec 9<&-  # what is started here mustn't keep the build's lock
-    if [ "$(id -u)" != 0 ] || [ "$owner" = 0 ]; then "$@"; exit; fi
+# as_user ID COMMAND...: also a function of these scripts.
+as_user() (
     # In a session of its own it can't type commands into root's terminal. Ctrl-C ends only this shell, which ends it.
-    setsid setpriv --reuid="$owner" --regid="$(id -g "$owner")" --init-groups --reset-env \
-        bash -c "$(declare -f); \"\$@\"" - "$@" <&0 &
+    setsid setpriv --reuid="$1" --regid="$(id -g "$1")" --init-groups --reset-env \
+        bash -c "$(declare -f; declare -p top preset build); \"\$@\"" - "${@:2}" <&0 &
     trap "kill -- -$! 2>/dev/null" EXIT
     wait $!
     status=$?
     trap - EXIT
     exit $status
+)
+
+# Does in the installation, as its owner, what happens there: he could have put anything in its place.
+as_owner() (
+    cd "$installation" 2>/dev/null || exit 1
+    [ "$(stat -c '%u %d %i' .)" = "$identity" ] || { say "$installation isn't the directory that it was" >&2; exit 1; }
+    exec 9<&-  # what is started here mustn't keep the build's lock
+    if [ "$(id -u)" != 0 ] || [ "$owner" = 0 ]; then "$@"; else as_user "$owner" "$@"; fi
 )
 
 # install_packages SECTION...: only what this machine lacks.
@@ -63,12 +67,16 @@ install_packages() {
 
 # build_targets TARGET...: says nothing when all is up to date.
 build_targets() {
-    # What root writes there would keep this user from building again.
     [ -z "${already_built:-}" ] || return 0
-    local log=$build.log notice status
+    local log=$build.log notice status builder
+    builder=$(stat -c %u build 2>/dev/null || stat -c %u .)
+    if [ "$(id -u)" = 0 ] && [ "$builder" != 0 ]; then  # what root writes there would keep that user from building again
+        as_user "$builder" build_targets "$@" || exit
+        return
+    fi
     mkdir -p build
     [ -w build ] || {
-        say "$top/build belongs to $(stat -c %U build), who must build it"
+        say "$top/build belongs to $(stat -c %U build). Only that user and root can build there"
         exit 1; }
     if [ ! -f "$build/build.ninja" ]; then
         say "Configuring"
