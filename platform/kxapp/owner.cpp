@@ -1,5 +1,7 @@
 #include "kxapp/owner.h"
 
+#include "kxlib/system/plain_text.h"
+
 #include <array>
 #include <cerrno>
 #include <cstdlib>
@@ -53,7 +55,8 @@ std::string becomeOwner(const std::string& directory)
         std::error_code error;
         const std::string path = std::filesystem::canonical(directory, error);
         return path + " belongs to " + owner->name +
-               "; only that user and root may start its server. Root can give it to another: chown -R USER: " + path;
+               "; only that user may start its server. Root can give it to another: chown -R USER: " +
+               KXShellWord(path);
     }
     if (::setgroups(owner->groups.size(), owner->groups.data()) != 0 || ::setgid(owner->group) != 0 ||
         ::setuid(owner->user) != 0)
