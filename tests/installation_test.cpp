@@ -99,7 +99,10 @@ TEST(Installation, belongsToOneUserWhoeverStartsItsServer)
         EXPECT_EQ(server.end(SIGKILL), 128 + SIGKILL);
         EXPECT_EQ(shell("find " + root + " ! -user 61234").output, "") << mode;
     }
-    EXPECT_THAT(shell(as(61235) + program).output, HasSubstr(" belongs to 61234; only that user and root may"));
+    EXPECT_THAT(shell(as(61235) + program).output,
+                HasSubstr(" belongs to 61234; only that user may start its server. Root can give it to another: "
+                          "chown -R USER: " +
+                          root));
     const std::string lock = KXShellWord(server.root / "lock/ovserver.lock");
     ASSERT_EQ(shell("chown 0:0 " + lock + "; chmod 600 " + lock).status, 0);
     EXPECT_THAT(shell(as(61234) + program).output, HasSubstr("Cannot open lock/ovserver.lock: Permission denied"));
@@ -127,8 +130,9 @@ TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
     std::ofstream(server.root / ".laid-out");  // a moment ago, from other sources
     std::ofstream(server.root / "lib/built_from") << "other sources";
     const std::string log = server.log(), start = " 00:00:00 +0000 4 daemon outputProgress Initialisation complete\n";
-    std::ofstream(server.root / "ovserver.log")                    // which the next start takes the first line from
-        << "2000-01-01" << start << log << "2099-01-01" << start;  // the machine's clock was wrong then
+    std::ofstream(server.root / "ovserver.log")                   // which the next start takes the first line from
+        << "2000-01-01" << start << log << "2099-01-01" << start  // the machine's clock was wrong then
+        << std::string(100, '\0');                                // which a power cut leaves
     fs::rename(server.root / "lib/htdocs", server.root / "elsewhere");
     fs::create_directory_symlink("../elsewhere", server.root / "lib/htdocs");
     fs::rename(server.root / "lib/icc/printers", server.root / "profiles");
@@ -191,6 +195,16 @@ TEST(Installation, canNotMakeRootWriteOrRunAnythingInAnUpdate)
     EXPECT_THAT(update(server), HasSubstr("/bin/ovserver")) << "a pipe holds nobody up";
     endUpdated(server);
 
+    // An installation whose place another user could exchange
+    const fs::path place = server.root.string() + ".place";
+    ASSERT_TRUE(fs::create_directory(place));
+    fs::rename(server.root, place / "installation");
+    ASSERT_EQ(shell("chown 61234 " + KXShellWord(place)).status, 0);
+    EXPECT_THAT(shell(KX_SOURCE + "/run update "s + KXShellWord(place / "installation")).output,
+                HasSubstr("belongs to nobody, and a folder or link on the way there to somebody else"));
+    fs::rename(place / "installation", server.root);
+    fs::remove(place);
+
     // An installation that was exchanged for a link to a directory of root's
     ASSERT_TRUE(fs::create_directory(roots / "bin"));
     std::ofstream(roots / "bin/ovserver");
@@ -200,6 +214,35 @@ TEST(Installation, canNotMakeRootWriteOrRunAnythingInAnUpdate)
                 HasSubstr("belongs to root, and a folder or link on the way there to somebody else"));
     EXPECT_FALSE(fs::exists(roots / "lib"));
     fs::remove_all(roots);
+}
+
+TEST(Installation, ofAnotherUserPrintsAllFilesOfALoopUntilCtrlC)
+{
+    if (::geteuid() != 0) GTEST_SKIP() << "only root may print in another user's name";
+    const INSTALLATION server;
+    const fs::path folder = server.root.string() + ".sources", build = fs::path(KX_TREE).parent_path();
+    fs::create_directories(folder / "build");
+    fs::copy(KX_SOURCE "/run", folder);
+    fs::copy(KX_SOURCE "/tools", folder / "tools");
+    fs::create_directory_symlink(KX_SOURCE "/install", folder / "install");
+    fs::create_directory_symlink(build, folder / "build" / build.filename());
+    fs::create_directory_symlink(server.root, folder / "installation");
+    for (const char* const name : {"first.ps", "second.ps"}) std::ofstream(folder / name) << "%!PS\nshowpage\n";
+    ASSERT_EQ(shell("chown -R nobody " + KXShellWord(server.root) + "; chmod 700 " + KXShellWord(folder)).status, 0);
+
+    const std::string begin = "cd " + KXShellWord(folder) +
+                              " && already_built=yes preset=" + build.filename().string() +
+                              " timeout --foreground 300 ";
+    const std::string loop =
+        shell(begin + "script -qec 'ls *.ps | while read file; do ./run $file; done' /dev/null").output;
+    EXPECT_THAT(loop, testing::AllOf(HasSubstr("first is printed"), HasSubstr("second is printed")));
+
+    server.client("switch SC-P9000 off");
+    const std::string press = "while read -r line; do [[ $line != *Ctrl-C* ]] || kill -INT 0; done";
+    const SHELLRESULT broken_off = shell(begin + "setsid -w bash -c './run first.ps 2>&1 | " + press + "'");
+    EXPECT_EQ(WEXITSTATUS(broken_off.status), 128 + SIGINT) << broken_off.output;
+    endUpdated(server);
+    fs::remove_all(folder);
 }
 
 TEST(Installation, ofAStoppedRenderNodeStaysOneInAnUpdate)
