@@ -33,6 +33,17 @@ std::string update(const INSTALLATION& installation)
     return contentOf("/proc/" + process + "/cmdline");
 }
 
+// A folder of sources that holds the scripts alone.
+fs::path scriptsBeside(const INSTALLATION& installation)
+{
+    const fs::path folder = installation.root.string() + ".sources";
+    fs::create_directories(folder / "build");
+    fs::copy(KX_SOURCE "/run", folder);
+    fs::copy(KX_SOURCE "/tools", folder / "tools");
+    fs::create_directory_symlink(KX_SOURCE "/install", folder / "install");
+    return folder;
+}
+
 void endUpdated(const INSTALLATION& installation)
 {
     const fs::path lock = installation.root / "lock/ovserver.lock";
@@ -220,11 +231,7 @@ TEST(Installation, ofAnotherUserPrintsAllFilesOfALoopUntilCtrlC)
 {
     if (::geteuid() != 0) GTEST_SKIP() << "only root may print in another user's name";
     const INSTALLATION server;
-    const fs::path folder = server.root.string() + ".sources", build = fs::path(KX_TREE).parent_path();
-    fs::create_directories(folder / "build");
-    fs::copy(KX_SOURCE "/run", folder);
-    fs::copy(KX_SOURCE "/tools", folder / "tools");
-    fs::create_directory_symlink(KX_SOURCE "/install", folder / "install");
+    const fs::path folder = scriptsBeside(server), build = fs::path(KX_TREE).parent_path();
     fs::create_directory_symlink(build, folder / "build" / build.filename());
     fs::create_directory_symlink(server.root, folder / "installation");
     for (const char* const name : {"first.ps", "second.ps"}) std::ofstream(folder / name) << "%!PS\nshowpage\n";
@@ -242,6 +249,20 @@ TEST(Installation, ofAnotherUserPrintsAllFilesOfALoopUntilCtrlC)
     const SHELLRESULT broken_off = shell(begin + "setsid -w bash -c './run first.ps 2>&1 | " + press + "'");
     EXPECT_EQ(WEXITSTATUS(broken_off.status), 128 + SIGINT) << broken_off.output;
     endUpdated(server);
+    fs::remove_all(folder);
+}
+
+TEST(Installation, isBuiltAsTheUserWhoHasTheSourcesAlsoByRoot)
+{
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can do what that user may not";
+    const INSTALLATION server;
+    const fs::path folder = scriptsBeside(server), build = folder / "build/release";
+    fs::create_directory(build);
+    std::ofstream(build / "build.ninja") << "rule user\n  command = id -un >$out\nbuild system: user\n";
+    const std::string word = KXShellWord(folder);
+    const SHELLRESULT update =
+        shell("chown -R nobody " + word + " && " + word + "/run update " + KXShellWord(server.root));
+    EXPECT_EQ(contentOf(build / "system"), "nobody\n") << update.output;
     fs::remove_all(folder);
 }
 

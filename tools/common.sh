@@ -4,7 +4,7 @@ cd "$(dirname "$program")" || exit 1
 top=$PWD
 preset=${preset:-release}
 build=$top/build/$preset
-staging=$top/build/staging-$(id -u)  # nobody else could remove what an update has left there that broke off
+staging=$top/build/staging-$(id -u)  # nobody else could remove what his broken-off update leaves
 
 say() { printf '%s\n' "$*"; }
 
@@ -18,7 +18,8 @@ use_installation() {
     others=$(namei -o "$1" | awk 'NR > 1 {print $2}' |
         grep -vxF -e root -e "$(find "$installation" -maxdepth 0 -printf %u)" -e "$(find . -maxdepth 0 -printf %u)")
     if [ "$(id -u)" = 0 ] && [ -n "$others" ]; then
-        say "$installation belongs to $(stat -c %U "$installation"), and a folder or link on the way there to somebody else"
+        say "$installation belongs to $(stat -c %U "$installation")," \
+            "and a folder or link on the way there to somebody else"
         exit 1
     fi
     [ "$(stat -Lc %u "$installation/lock" 2>/dev/null || echo "$owner")" = "$owner" ] || {
@@ -29,7 +30,8 @@ use_installation() {
 
 # as_user ID COMMAND...: also a function of these scripts.
 as_user() (
-    # In a session of its own it can't type commands into root's terminal. Ctrl-C ends only this shell, which ends it.
+    # In a session of its own it can't type commands into root's terminal.
+    # Ctrl-C doesn't get there either: it ends this shell, which then ends the command.
     setsid setpriv --reuid="$1" --regid="$(id -g "$1")" --init-groups --reset-env \
         bash -c "$(declare -f; declare -p top preset build); \"\$@\"" - "${@:2}" <&0 &
     trap "kill -- -$! 2>/dev/null" EXIT
@@ -70,7 +72,8 @@ build_targets() {
     [ -z "${already_built:-}" ] || return 0
     local log=$build.log notice status builder
     builder=$(stat -c %u build 2>/dev/null || stat -c %u .)
-    if [ "$(id -u)" = 0 ] && [ "$builder" != 0 ]; then  # what root writes there would keep that user from building again
+    # What root writes there would keep that user from building again.
+    if [ "$(id -u)" = 0 ] && [ "$builder" != 0 ]; then
         as_user "$builder" build_targets "$@" || exit
         return
     fi
