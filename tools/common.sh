@@ -72,8 +72,9 @@ build_targets() {
     [ -z "${already_built:-}" ] || return 0
     local log=$build.log notice status builder
     builder=$(stat -c %u build 2>/dev/null || stat -c %u .)
-    # What root writes there would keep that user from building again.
-    if [ "$(id -u)" = 0 ] && [ "$builder" != 0 ]; then
+    # What root writes there would keep that user from building again. Earlier versions did so.
+    if [ "$(id -u)" = 0 ] && [ "$builder" != 0 ] && getent passwd "$builder" >/dev/null; then
+        [ ! -e build ] || chown -R "$builder" build
         as_user "$builder" build_targets "$@" || exit
         return
     fi
