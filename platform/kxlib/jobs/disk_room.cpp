@@ -204,8 +204,8 @@ bool mayRunBesideOthers(const std::optional<KXLACKOFROOM>& lack)
     constexpr auto between_looks = 3s;
     const std::lock_guard lock(steps.mutex);
     if (steps.one_runs_alone) return false;
-    if (!lack) return CLOCK::now() - steps.one_waits >= between_looks;
-    if (lack->what == KXLACKOFROOM::MORE || steps.running == 0) return true;
+    if (!lack || lack->what == KXLACKOFROOM::MORE) return CLOCK::now() - steps.one_waits >= between_looks;
+    if (steps.running == 0) return true;
     steps.one_waits = CLOCK::now();
     return false;
 }

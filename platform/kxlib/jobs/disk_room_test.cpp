@@ -66,6 +66,17 @@ TEST_F(Jobs, pagesGiveWayOnALowDisk)
     EXPECT_EQ(KXJobFindByJobIDReadonly(5)->waits_for, "") << "it has nothing to do with a printer for now";
     std::ofstream(disk.otherData(), std::ios::app) << std::string(1 << 20, 'x');
     EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(last)) << "all others are before it";
+
+    fs::remove(disk.otherData());
+    const auto mayBegin = [](const KXJOB& job) { return KXRoomForSteps(QUEUE_IMAGE)(job); };
+    EXPECT_TRUE(mayBegin(*KXJobFindByJobIDReadonly(5)));
+    {
+        const KXPAGEWRITER one(next);
+        EXPECT_TRUE(KXPAGEWRITER(last).mayTryAgain(last) && !mayBegin(last));
+        EXPECT_FALSE(mayBegin(*KXJobFindByJobIDReadonly(5))) << "somebody waits for the disk to himself";
+    }
+    EXPECT_TRUE(mayBegin(last));
+    KXPAGEWRITER{last};  // he has had it, and the others go on
 }
 
 // A printer is off, and the pages of a long document fill the disk.
