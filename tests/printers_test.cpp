@@ -206,6 +206,17 @@ TEST_F(Printers, nothingIsAddedWhenTheUserBreaksItOff)
     EXPECT_TRUE(waitUntil([&] { return allItems() == before; })) << allItems();
 }
 
+TEST_F(Printers, isAddedByASecondTryWhenThePowerFailedDuringTheFirst)
+{
+    std::thread first([&] { server.client("addprinter A PRO-2000 127.0.0.1:9"); });
+    EXPECT_TRUE(waitUntil([&] { return server.client("items pagesetup").find(" A\n") != std::string::npos; }));
+    server.end(SIGKILL);
+    first.join();
+    server.start();
+    EXPECT_THAT(server.client("addprinter A heron.so"), HasSubstr("Added A"));
+    EXPECT_THAT(server.client("removeprinter A"), HasSubstr("Removed destination A."));
+}
+
 TEST_F(Printers, aPageThatBecomesFilmsIsNotCalledPrinted)
 {
     const ADDEDPRINTER printer(server, "heron", {.resolution = "8"});

@@ -25,6 +25,7 @@ using namespace std::chrono_literals;
 constexpr int usual_screening = 7;
 constexpr RESOLUTION usual_resolution{600, 600};
 constexpr auto time_between_news = 10s;
+constexpr const char* unfinished = " (unfinished)";  // is added to the destination's name until the printer is complete
 
 struct WISHES {
     std::string name, model, address, driver, colours;
@@ -233,7 +234,7 @@ std::vector<CMYKCOLOUR> coloursOfOwnProfile(SERVER_COLOURSPACE colourspace, cons
 class NEWPRINTER {
 public:
     NEWPRINTER(SERVERCONNECTION& server, const PLAN& plan)
-        : server_(server), plan_(plan), destination_(add<TYPE_DESTINATION>(destination())),
+        : server_(server), plan_(plan), destination_(add<TYPE_DESTINATION>(destination(), unfinished)),
           printer_(add<TYPE_PRINTER>({.flags = PRINTER_ENABLED,
                                       .destination_key = destination_.key,
                                       .driver_file_name = plan.driver.info.file_name})),
@@ -265,6 +266,7 @@ public:
             stored.colourspace = result_.colourspace;
         });
         if (*address() && unreachable_.empty()) unreachable_ = whyUnreachable();
+        server_.ask(KXLP_RENAME_ITEM, one<TYPE_DBREQUEST>({.id = destination_.id, .name = plan_.wishes.name}));
     }
 
     void describe() const
@@ -479,6 +481,20 @@ private:
     std::string unreachable_;  // why; empty: it takes a connection
 };
 
+// What is left of an earlier try, if the power failed in the middle of it.
+void removeUnfinished(SERVERCONNECTION& server, const std::string& name)
+{
+    for (const DBASEFILEINFO& destination : itemsOf(server, TYPE_DESTINATION)) {
+        if (destination.name != name + unfinished) continue;
+        const std::vector<DBASEFILEINFO> printers = itemsOf(server, TYPE_PRINTER);
+        const auto printer = std::ranges::find_if(printers, [&](const DBASEFILEINFO& info) {
+            return itemOf<TYPE_PRINTER>(server, info.id).destination_key == destination.key;
+        });
+        if (printer == printers.end()) removeStored(server, destination);
+        else removePrinter(server, {std::to_string(printer->id)});
+    }
+}
+
 }  // namespace
 
 int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -487,6 +503,7 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     const std::string& name = plan.wishes.name;
     plan.driver = chooseDriver(server, plan.wishes.model, plan.wishes.driver);
     plan.colours = coloursFor(plan.driver.info, plan.wishes.colours);
+    removeUnfinished(server, name);
     if (std::ranges::count(itemsOf(server, TYPE_PRINTER), name, &DBASEFILEINFO::name) > 0)
         throw SERVERERROR("There is a printer named \"" + name + "\"; `bin/kxclient removeprinter " + shellWord(name) +
                           "` removes it");

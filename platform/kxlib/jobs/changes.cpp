@@ -252,6 +252,7 @@ int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> fur
         CHANGES all;
         ABORTFLAG* worker = nullptr;
         std::optional<KXCANCELSCOPE> cancelled;
+        bool may_choose_printer = true;
         for (const KXJOBCHANGE& each : changes) {
             const std::shared_ptr<const KXJOB> job = recordOf(each.id);
             if (!job) return -1;
@@ -260,11 +261,13 @@ int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> fur
             if (seen && job->copies_printed != seen->copies_printed) return -1;
             if (!worker) worker = workerOf(each.id);
             if (!cancelled) cancelled = cancelOfWhatFollows(*job);
+            may_choose_printer = may_choose_printer && job->pool_key.isSet();
             const JOBCHANGE& change = all[each.id] = changeOf(*job, each.to, each.edit);
             if (change.record && change.record->copies_printed > job->copies_printed) q.news.must_last = true;
         }
-        for (const KXJOB& job : further) {
+        for (KXJOB& job : further) {
             const unsigned id = job.id;
+            if (!may_choose_printer) job.pool_key = {};
             if (id == 0 || !isQueue(job.queue) || rowOf(id)) return -1;
             all[id] = entering(job, goesInFront(job, job.queue));
         }

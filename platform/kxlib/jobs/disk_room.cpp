@@ -100,18 +100,19 @@ struct OTHERS {                                        // what lies on the disk 
 OTHERS othersBeside(const KXJOB& page)
 {
     std::vector<std::shared_ptr<const KXJOB>> all;
-    std::map<int, unsigned> next{{KXJobPrinterId(page), page.document}};  // each printer's next document
+    const auto age = [](const KXJOB& job) { return std::pair(job.document, job.document_page); };
+    std::map<int, std::pair<unsigned, unsigned>> next{{KXJobPrinterId(page), age(page)}};  // each printer's next page
     for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
         for (auto& other : KXJobGetGenericQueue(queue)) {
             if (other->id == page.id || sharesSheet(*other, page)) continue;
             if (other->status <= JOBSTATUS_WAITING) {
-                unsigned& document = next.try_emplace(KXJobPrinterId(*other), other->document).first->second;
-                document = std::min(document, other->document);
+                auto& first = next.try_emplace(KXJobPrinterId(*other), age(*other)).first->second;
+                first = std::min(first, age(*other));
             }
             all.push_back(std::move(other));
         }
     const auto place = [&](const KXJOB& job) {
-        return std::tuple(job.status > JOBSTATUS_WAITING, next[KXJobPrinterId(job)] != job.document, job.document,
+        return std::tuple(job.status > JOBSTATUS_WAITING, next[KXJobPrinterId(job)] != age(job), job.document,
                           job.document_page, job.id);
     };
     OTHERS others;
@@ -129,16 +130,13 @@ std::uint64_t notablyMoreThan(std::int64_t had) { return static_cast<std::uint64
 // False: somebody works on the page by now.
 bool letGiveWay(const KXJOB& page, const std::string& to_whom)
 {
-    const std::int64_t free = GetFreeDiskSpace(KXGetVariables()->print_dir);
     if (KXJobGiveWay(page.id) != 0) return false;
     KXLOG(LOG_LEVEL_JOB, "Job %s gives way to %s on the full disk and is imaged again", page.name.c_str(),
           to_whom.c_str());
-    const std::lock_guard lock(steps.mutex);
-    steps.lacking[page.id] = {KXLACKOFROOM::MORE, free + static_cast<std::int64_t>(page.size)};
     return true;
 }
 
-// Pages may wait for a printer that is off. So that documents for the others still come in, all but the next ones of
+// Pages may wait for a printer that is off. So that documents for the others still come in, all but the next page of
 // each printer give way to them, if that is enough.
 bool makesRoomForDocument(const std::string& directory, std::uint64_t bytes)
 {
@@ -167,7 +165,15 @@ bool makesRoomFor(const KXJOB& page, std::int64_t too_little)
         }
         const OTHERS others = othersBeside(page);
         if (others.behind.empty()) return !others.leave && !isLow() && takesReserve(directory);  // the last try
-        if (!letGiveWay(*others.behind.back(), "job " + page.name)) return false;
+        const KXJOB& last = *others.behind.back();
+        const std::int64_t had = GetFreeDiskSpace(directory) + static_cast<std::int64_t>(last.size);
+        std::unique_lock lock(steps.mutex);
+        steps.lacking[last.id] = {KXLACKOFROOM::MORE, had};  // or both would take the room from each other
+        lock.unlock();
+        if (letGiveWay(last, "job " + page.name)) continue;
+        lock.lock();
+        steps.lacking.erase(last.id);
+        return false;
     }
 }
 
@@ -198,8 +204,8 @@ bool mayRunBesideOthers(const std::optional<KXLACKOFROOM>& lack)
     constexpr auto between_looks = 3s;
     const std::lock_guard lock(steps.mutex);
     if (steps.one_runs_alone) return false;
-    if (!lack) return CLOCK::now() - steps.one_waits >= between_looks;
-    if (lack->what == KXLACKOFROOM::MORE || steps.running == 0) return true;
+    if (!lack || lack->what == KXLACKOFROOM::MORE) return CLOCK::now() - steps.one_waits >= between_looks;
+    if (steps.running == 0) return true;
     steps.one_waits = CLOCK::now();
     return false;
 }

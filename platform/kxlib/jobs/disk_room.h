@@ -6,8 +6,8 @@
 // imaged, but what is imaged goes on, since it can be printed and then leaves. A page that found no room waits for more
 // than it had. Pages behind it give way to it, the last one first, and are imaged again later. When there are none and
 // nothing else is on its way to a printer, the page is too large and fails. Meanwhile sheets that wait for more pages
-// are printed as they are. The next document of each printer stands in front, then come the others, and what is held or
-// has failed comes last.
+// are printed as they are. The next page of each printer stands in front, then come the others, and what is held or has
+// failed comes last.
 
 #include "kxlib/items/job.h"
 

@@ -66,9 +66,20 @@ TEST_F(Jobs, pagesGiveWayOnALowDisk)
     EXPECT_EQ(KXJobFindByJobIDReadonly(5)->waits_for, "") << "it has nothing to do with a printer for now";
     std::ofstream(disk.otherData(), std::ios::app) << std::string(1 << 20, 'x');
     EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(last)) << "all others are before it";
+
+    fs::remove(disk.otherData());
+    const auto mayBegin = [](const KXJOB& job) { return KXRoomForSteps(QUEUE_IMAGE)(job); };
+    EXPECT_TRUE(mayBegin(*KXJobFindByJobIDReadonly(5)));
+    {
+        const KXPAGEWRITER one(next);
+        EXPECT_TRUE(KXPAGEWRITER(last).mayTryAgain(last) && !mayBegin(last));
+        EXPECT_FALSE(mayBegin(*KXJobFindByJobIDReadonly(5))) << "somebody waits for the disk to himself";
+    }
+    EXPECT_TRUE(mayBegin(last));
+    KXPAGEWRITER{last};  // he has had it, and the others go on
 }
 
-// A printer is off, and its pages fill the disk.
+// A printer is off, and the pages of a long document fill the disk.
 TEST_F(Jobs, pagesGiveWayToDocumentsThatArrive)
 {
     KXShutdownJobQueue();
@@ -83,9 +94,8 @@ TEST_F(Jobs, pagesGiveWayToDocumentsThatArrive)
     constexpr std::size_t megabyte = 1 << 20;
     for (unsigned id = 1; id <= 10; ++id) {
         KXJOB job = withFile(jobIn(QUEUE_PRINT, id), file("spool/" + std::to_string(id)), 7);
-        job.printer_id = 1;
-        job.document = id;
-        job.document_page = 1;
+        job.printer_id = job.document = 1;
+        job.document_page = id;
         job.size = megabyte;
         job.output_pages = {{.type = PAGE_PRINT,
                              .files = {{.path = file("raster/" + std::to_string(id), std::string(megabyte, 'x'))}}}};
@@ -104,6 +114,25 @@ TEST_F(Jobs, pagesGiveWayToDocumentsThatArrive)
     EXPECT_TRUE(KXHasRoomToReceive("spool", megabyte));
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT).size(), 4u);
     EXPECT_EQ(KXJobFindByJobIDReadonly(1)->queue, QUEUE_PRINT) << "the printer's next one stays";
+    const auto room = KXRoomForSteps(QUEUE_IMAGE);
+    for (const auto& page : KXJobGetGenericQueue(QUEUE_IMAGE))
+        EXPECT_TRUE(room(*page)) << page->name;
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT).size(), 4u) << "they need no more than is free again";
+}
+
+TEST_F(Jobs, aDocumentOfADeletedPrinterHoldsUpNoOtherOfItsSender)
+{
+    const std::string sender = "10.0.0.1";
+    const auto add = [&](KXJOB job, KXKEY_ELEMENT printed_with) {
+        job.sender = sender;
+        job.pagesetup_key = printed_with;
+        EXPECT_EQ(KXJobAddToQueue(job), 0);
+    };
+    unsigned id = 0;
+    while (id < 50) add(jobIn(QUEUE_AUTODETECT, ++id, JOBSTATUS_FAILED), pagesetup);
+    add(jobIn(QUEUE_AUTODETECT, ++id), {1, 1});
+    add(withFile(jobIn(QUEUE_SPOOL, ++id, JOBSTATUS_ACTIVE), file("spool/next"), 7), pagesetup);
+    EXPECT_TRUE(KXARRIVAL(sender).moveOn(id));
 }
 
 TEST_F(Jobs, waitWhileADiskRefusesAllWrites)

@@ -1,7 +1,7 @@
 #pragma once
 // On a full disk pages that were imaged give way to one that finds no room beside them. Their files go, and they are
 // imaged again when it has left. So are pages whose files a power cut has taken, since nobody waits for the disk when
-// they are made, and those that move to a printer for which they are drawn in other colours.
+// they are made, and those that move to a printer for which they are drawn otherwise.
 
 #include "kxlib/items/job.h"
 

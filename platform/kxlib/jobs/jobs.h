@@ -71,8 +71,8 @@ struct KXJOBCHANGE {
     KXJOBEDIT edit = {};
     std::shared_ptr<const KXJOB> seen = {};  // given: only if it stands there as it was, and nobody works on it
 };
-// -1: a job is gone or not as it should be, or a further one's id is there. Further jobs that are active have the
-// worker of the changed ones.
+// -1: a job is gone or not as it should be, or a further one's id is there. Further jobs are made of the changed ones:
+// active ones have their worker, and all stay with the printer that has begun with one of them.
 int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> further = {});
 // The step is done. Finished jobs make room for what the next one writes. -1: the job is gone, or the document that has
 // arrived can't be put on the disk.

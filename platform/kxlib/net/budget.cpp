@@ -121,7 +121,8 @@ bool mayNextMoveOn(const std::string& sender, const std::string& network)
         if (isOwn(*job)) failed.add(*job);
     const auto waits = [&](const auto& job) {
         const bool is_arriving = job->queue == QUEUE_SPOOL && job->status == JOBSTATUS_ACTIVE;
-        return !is_arriving && job->status <= JOBSTATUS_WAITING && !job->sender.empty() && isOwn(*job);
+        return !is_arriving && job->status <= JOBSTATUS_WAITING && !job->sender.empty() && isOwn(*job) &&
+               !KXJobLacksPrinter(*job);
     };
     return failed.mayNextMoveOn(std::ranges::any_of(KXJobGetGenericQueue(QUEUE_SPOOL), waits) ||
                                 std::ranges::any_of(KXJobGetGenericQueue(QUEUE_AUTODETECT), waits));

@@ -100,7 +100,7 @@ int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& cal
         parts.push_back(resultOf(made, AllocateJobNo(), queued, pagesetup, calls));
         parts.back().status = JOBSTATUS_WAITING;
     }
-    const auto rendered = [&job](KXJOB& page) { page = job; };
+    const auto rendered = [&job](KXJOB& page) { replaceJob(page, job); };
     if (KXJobsChange({{.id = queued.id, .to = along_its_route, .edit = rendered}}, parts)) return 0;  // it is gone
     calls.keepFilesOf(job);
     for (const KXJOB& part : parts) calls.keepFilesOf(part);

@@ -258,14 +258,20 @@ TEST_F(PrinterChanges, anImagedPageTakesThePaperThatReplacesADeletedOne)
 TEST_F(PrinterChanges, aJobGoesToAnotherPrinter)
 {
     KXPutDBFileUsingKey<TYPE_USERGUI>(KXGetDBFileUsingKey(b.media_key)->driver_options_key, resolution(200));
-    for (const STEP step : {BEFORE_RENDERING, NESTING, ON_A_SHEET, DUPLEXING, BEFORE_PRINTING}) {
-        const unsigned id = bringTo(step);
-        ASSERT_EQ(KXDeleteDBFile(printer_id), 0);
-        EXPECT_TRUE(renderAgain({id}, b.key).empty()) << steps[step];
-        letGo(step);
-        EXPECT_EQ(printed(), "model_b: B 200 dpi, 120 x 80\n") << steps[step] << '\n' << unfinished();
-        ASSERT_EQ(backupfs_restoreDBItemAll(a.printer_key, TYPE_PRINTER), 0);
-    }
+    for (const bool has_document : {true, false})
+        for (const STEP step : {BEFORE_RENDERING, NESTING, ON_A_SHEET, DUPLEXING, BEFORE_PRINTING}) {
+            const unsigned id = bringTo(step);
+            ASSERT_EQ(KXDeleteDBFile(printer_id), 0);
+            if (!has_document) std::filesystem::remove_all("spool");
+            EXPECT_TRUE(renderAgain({id}, b.key).empty()) << steps[step];
+            letGo(step);
+            // Its document has as many pixels at any resolution. Without it the imaged page is enlarged.
+            EXPECT_EQ(printed(), has_document ? "model_b: B 200 dpi, 60 x 40\n" : "model_b: B 200 dpi, 120 x 80\n")
+                << steps[step] << '\n'
+                << unfinished();
+            std::filesystem::create_directory("spool");
+            ASSERT_EQ(backupfs_restoreDBItemAll(a.printer_key, TYPE_PRINTER), 0);
+        }
 }
 
 TEST_F(PrinterChanges, aHeldOrMovedJobStaysWithItsPrinter)

@@ -11,6 +11,7 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/copies.h"
+#include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
 
@@ -149,20 +150,24 @@ KXJOBEDIT forgetRendering(KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAGESETUPPOOL> p
     };
 }
 
-// Empty: the job's set-ups can't be read.
-std::optional<IMAGINGCOLOURS> imagingColoursFor(const KXJOB& job)
+// As the page was drawn, or is to be drawn. Empty: the job's set-ups can't be read.
+std::optional<PAGESETUP> imagingPagesetupFor(const KXJOB& job)
 {
     std::optional<PAGESETUP> pagesetup = job.pagesetup ? std::optional(*job.pagesetup) : storedPagesetupOf(job);
     if (!pagesetup || loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job) ||
         loadMediaIntoPagesetupUsingKXJOB(*pagesetup, job))
         return {};
-    return imagingColoursOf(*pagesetup);
+    if (!job.pagesetup) GetResolutionFromOutputDriver(*pagesetup);
+    return pagesetup;
 }
 
 bool isDrawnAlike(const KXJOB& page, const KXJOB& changed)
 {
-    const std::optional<IMAGINGCOLOURS> before = imagingColoursFor(page), now = imagingColoursFor(changed);
-    return !before || !now || *before == *now;
+    const std::optional<PAGESETUP> before = imagingPagesetupFor(page), now = imagingPagesetupFor(changed);
+    if (!before || !now) return true;
+    const bool is_as_fine = before->x_resolution == now->x_resolution && before->y_resolution == now->y_resolution;
+    // Without its document the page is enlarged or reduced.
+    return imagingColoursOf(*before) == imagingColoursOf(*now) && (is_as_fine || !canBeImagedAgain(page));
 }
 
 std::vector<LOGMESSAGE> warnOfColours(const KXJOB& page)

@@ -10,9 +10,10 @@ bool refuseFormerDriver(const KXJOB& job);  // the same; logged with both names
 
 // Renders what has been rendered once more: with another page set-up, or for the printer that the job's own has now.
 // What isn't imaged yet just gets the page set-up. What was drawn in light is imaged anew for inks, and the other way
-// round. The pages of sheets take their place in the queues, with the copies that the sheets still had to print. Jobs
-// that share pages go all at once or stay. If a pool has chosen the page set-up, that holds for all of them; without it
-// somebody has, and the jobs stay with that printer.
+// round, and so is what was drawn at another resolution, if its document is still there. The pages of sheets take their
+// place in the queues, with the copies that the sheets still had to print. Jobs that share pages go all at once or
+// stay. If a pool has chosen the page set-up, that holds for all of them; without it somebody has, and the jobs stay
+// with that printer.
 //
 // Gives those that stay as they are, each with the reason for its user, such as "it is being worked on".
 std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup = {},

@@ -99,9 +99,7 @@ void keepDocumentTogether(const KXJOB& begun)
 {
     if (!KXGetFirstDBFileId(TYPE_PAGESETUPPOOL)) return;
     const KXDOCUMENTJOBS pages = KXJobsOfPrinter(KXJobPrinterId(begun))[begun.document];
-    std::vector<KXJOBCHANGE> changes;
-    for (const unsigned id : pages.ids)
+    for (const unsigned id : pages.ids)  // one by one, since any of them may end meanwhile
         if (const auto job = KXJobFindByJobIDReadonly(id); job && job->pool_key.isSet())
-            changes.push_back({.id = id, .edit = [](KXJOB& page) { page.pool_key = {}; }});
-    if (!changes.empty()) KXJobsChange(changes);
+            KXJobUpdate(id, [](KXJOB& page) { page.pool_key = {}; });
 }

@@ -1,6 +1,8 @@
 #include "programs/ovserver/scheduler/pool_jobs.h"
 
+#include "kxlib/jobs/documents.h"
 #include "programs/ovserver/output/render_again.h"
+#include "shared/render/job/job_step.h"
 #include "tests/support/render_fixture.h"
 
 #include <algorithm>
@@ -124,5 +126,20 @@ TEST_F(PoolJobs, stayWithThePrinterThatHasBegunWithTheirDocument)
     EXPECT_EQ(KXJobFindByJobIDReadonly(2)->pagesetup_key, left);
     EXPECT_EQ(KXJobFindByJobIDReadonly(4)->pagesetup_key, right);
     EXPECT_EQ(KXJobFindByJobIDReadonly(5)->pagesetup_key, right);
+    KXJobPassOverPrinters({});
+}
+
+TEST_F(PoolJobs, stayThereWithPagesThatAreStillDrawn)
+{
+    add(left, "2i");
+    const KXJOB drawn = *KXJobFindByJobIDReadonly(2);  // the copy that the drawing step works with
+    keepDocumentTogether(*KXJobFindByJobIDReadonly(1));
+    EXPECT_EQ(writeJobBack(drawn), 0);
+    EXPECT_EQ(KXJobPushNextQueue(2, jobOfNextPage(drawn, 3)), 0);
+    for (const unsigned printed : {1, 2}) KXJobRemove(printed);
+    KXJobSetStatus(3, JOBSTATUS_WAITING);
+    KXJobPassOverPrinters({KXJobPrinterId({.pagesetup_key = left})});
+    shareOutPools();
+    EXPECT_EQ(KXJobFindByJobIDReadonly(3)->pagesetup_key, left);
     KXJobPassOverPrinters({});
 }

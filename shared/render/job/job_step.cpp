@@ -19,9 +19,16 @@
 #include <filesystem>
 #include <initializer_list>
 
+void replaceJob(KXJOB& queued, const KXJOB& job)
+{
+    const auto pool = queued.pool_key;
+    queued = job;
+    queued.pool_key = pool;  // the printer may have begun with the document since the copy was made
+}
+
 int writeJobBack(const KXJOB& job)
 {
-    return KXJobUpdate(job.id, [&](KXJOB& queued) { queued = job; });
+    return KXJobUpdate(job.id, [&](KXJOB& queued) { replaceJob(queued, job); });
 }
 
 static void writeProgressBack(KXJOB& job)

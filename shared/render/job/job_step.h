@@ -31,6 +31,7 @@ void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup);
 // Puts the working copy in the job's place. That is for steps which make most of a record, and for them alone: others
 // leave a job alone while it is active. -1: the job is gone.
 int writeJobBack(const KXJOB& job);
+void replaceJob(KXJOB& queued, const KXJOB& job);  // the same, within a larger change
 // The same, also for the master of a render slave: the job as it is, or as one that waits again after a stop.
 void updateJobStep(KXJOB& job, unsigned percent);
 void stopJobStep(KXJOB& job);

@@ -162,7 +162,8 @@ bool passOver(KXJOB& job, const JOBSLOT& slot, KXSTEPLOG& log)
     if (const unsigned number = firstPageNumber(job) + failed.document_page - 1; number > 1)
         failed.name = nameOfPage(job.document_name, number);
     failed.document_name.clear();
-    if (KXJobsChange({{.id = job.id, .edit = [&](KXJOB& queued) { queued = failed; }}}, {next})) return false;
+    if (KXJobsChange({{.id = job.id, .edit = [&](KXJOB& queued) { replaceJob(queued, failed); }}}, {next}))
+        return false;
     if (slot.page_failed) slot.page_failed(failed);
     job = std::move(next);
     log.goOnWith(job.id);
@@ -223,7 +224,7 @@ void endDocument(KXJOB job)
 {
     // an asset that is to be printed is on its way to a template, whose frames are imaged from the document
     const bool imaged_again = job.queue == QUEUE_ASSET && job.pagesetup_key.isSet();
-    // a failed page that is released, or one that was moved to a printer with other colours
+    // a failed page that is released, or one that is drawn otherwise for another printer
     const bool has_other_pages = std::ranges::any_of(KXJobGetGenericQueue(job.queue), [&](const auto& other) {
         return other->id != job.id && other->document == job.document;
     });
