@@ -106,6 +106,40 @@ TEST_F(Jobs, pagesGiveWayToDocumentsThatArrive)
     EXPECT_EQ(KXJobFindByJobIDReadonly(1)->queue, QUEUE_PRINT) << "the printer's next one stays";
 }
 
+TEST_F(Jobs, assetsThatAreKeptCountForFurtherOnes)
+{
+    KXShutdownJobQueue();
+    const SMALLDISK disk(root / "disk", "40m");
+    if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
+    for (const char* const directory : {"spool", "raster"}) {
+        fs::create_directory(disk.path / directory);
+        fs::remove_all(directory);
+        fs::create_directory_symlink(disk.path / directory, directory);
+    }
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    constexpr std::size_t megabyte = 1 << 20;
+    // A few bytes that were sent became a large picture.
+    KXJOB asset = withFile(jobIn(QUEUE_ASSET, 1, JOBSTATUS_AVAILABLE), file("spool/asset"), 7);
+    asset.sender = "10.0.0.1";
+    asset.sent_size = 7;
+    asset.document_page = 1;
+    asset.size = 18 * megabyte;
+    asset.output_pages = {
+        {.type = PAGE_IMAGED, .files = {{.path = file("raster/asset", std::string(asset.size, 'x'))}}}};
+    KXJobAddToQueue(asset);
+
+    const struct {
+        const char *what, *sender;
+        KXARRIVAL::KIND kind;
+        bool is_taken;
+    } cases[] = {
+        {"another one", "10.0.0.1", KXARRIVAL::ASSET, false},
+        {"a document", "10.0.0.1", KXARRIVAL::DOCUMENT, true},
+        {"an asset of somebody who has logged in", "", KXARRIVAL::ASSET, true},
+    };
+    for (const auto& c : cases) EXPECT_EQ(KXARRIVAL(c.sender, c.kind).take(0, 8 * megabyte), c.is_taken) << c.what;
+}
+
 TEST_F(Jobs, waitWhileADiskRefusesAllWrites)
 {
     const KXJOB page = jobIn(QUEUE_IMAGE, 1);
