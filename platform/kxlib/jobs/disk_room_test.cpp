@@ -207,6 +207,53 @@ TEST_F(Jobs, finishedOnesGoByAgeAndForRoom)
     }
 }
 
+TEST_F(Jobs, ofASheetStayUntilItIsPrinted)
+{
+    constexpr unsigned page = 1, film = 2, first_sheet = 3, last_sheet = 4;
+    for (const unsigned id : {page, film}) {
+        const std::string name = std::to_string(id);
+        KXJOB job = withFile(jobIn(QUEUE_NEST, id), file("spool/" + name), 7);
+        job.document_page = 1;
+        if (id == film) job.flags = JOB_SEPARATED;  // it can't be made again
+        job.done_time = 1;                          // it was rendered long ago
+        job.output_pages = {{.type = PAGE_NEST, .files = {{.path = file("raster/" + name)}}}};
+        KXJobAddToQueue(job);
+    }
+    std::vector<KXJOB> sheets;
+    for (const unsigned id : {first_sheet, last_sheet})
+        sheets.emplace_back(jobIn(QUEUE_PRINT, id)).output_pages = {{.type = PAGE_NEST, .page_number = page},
+                                                                    {.type = PAGE_NEST, .page_number = film}};
+    KXJobsChange({{.id = page, .to = along_its_route}, {.id = film, .to = along_its_route}}, sheets);
+
+    const auto left = [] { return KXJobGetGenericQueue(QUEUE_NESTED).size(); };
+    const auto leftOnAFullDisk = [&] {
+        KXReadConfiguration(file("etc/kx.conf", "free_space_reserve = 1e9"));
+        KXJobMakeRoom();
+        return left();
+    };
+    const auto leftAfterThreeDays = [&] {
+        KXReadConfiguration(file("etc/kx.conf", "free_space_reserve = 0\nkeep_finished_days = 3"));
+        KXJobMakeRoom();
+        return left();
+    };
+    const auto drawn = KXJobFindByJobIDReadonly(page);
+    EXPECT_EQ(leftAfterThreeDays(), 2u);
+    EXPECT_EQ(leftOnAFullDisk(), 2u);
+    EXPECT_FALSE(fs::exists("raster/1")) << "it can be made again";
+    EXPECT_EQ(KXJobsChange({{.id = page, .to = QUEUE_RENDER, .seen = drawn}}), -1) << "it must be";
+    EXPECT_TRUE(fs::exists("raster/2") && fs::exists("spool/1"));
+    take(last_sheet);
+    restartAfterCrash();
+    EXPECT_EQ(leftAfterThreeDays(), 2u);
+    EXPECT_EQ(leftOnAFullDisk(), 2u);
+    KXJobPushNextQueue(first_sheet);
+    EXPECT_EQ(leftAfterThreeDays(), 2u) << "the other sheet is still to be printed";
+    EXPECT_EQ(leftOnAFullDisk(), 2u);
+    KXJobPushNextQueue(last_sheet);
+    EXPECT_EQ(leftAfterThreeDays(), 2u) << "the days begin with its end";
+    EXPECT_EQ(leftOnAFullDisk(), 0u);
+}
+
 TEST_F(Jobs, goOnWithAFullDisk)
 {
     KXShutdownJobQueue();
