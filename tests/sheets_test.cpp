@@ -408,6 +408,27 @@ TEST_F(SheetServer, aSheetWaitsForRoomOnAFullDisk)
     EXPECT_EQ(pictures(1, 8), TEXTS{"CCMM..../CCMM..../......../......../......../"});
 }
 
+// Its printer is off. What was drawn of its pages makes room for others, and is drawn again when they leave the sheet.
+TEST_F(SheetServer, thePagesOfASheetCanBeMovedAfterTheDiskWasFull)
+{
+    EXPECT_EQ(server.end(SIGTERM), 0);
+    const SMALLDISK disk(server.root / "raster", "32m");
+    if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
+    server.start();
+    server.client("switch Raw off");
+    printPhotos(4, "--to 'Nested photos'");
+    ASSERT_TRUE(waitUntil([&] { return allHaveLeft(before_printing); }));
+    disk.fill();
+    print("other.ps", {"CM"}, "--to Spare");
+    prints(1);
+    const std::vector<KXJOB> pages = jobsIn(server, QUEUE_NESTED);
+    EXPECT_EQ(pages.size(), 4u);
+    EXPECT_TRUE(std::ranges::any_of(pages, [](const KXJOB& page) { return page.output_pages.empty(); }));
+    fs::remove(disk.otherData());
+    server.client("move --from Raw Spare");
+    prints(4);
+}
+
 TEST_F(SheetServer, aSheetThatWaitsForPagesIsPrintedWhenTheyFindNoRoom)
 {
     EXPECT_EQ(server.end(SIGTERM), 0);

@@ -591,6 +591,21 @@ TEST_F(ImageFilter, holdsNoPictureThatIsDone)
             EXPECT_FALSE(fs::equivalent(open->path(), file, ended)) << open->path();
 }
 
+// A damaged decoder could end the server if it cut off memory that the server reads.
+TEST_F(ImageFilter, keepsAllOfTheMemoryThatADecoderShares)
+{
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(jpegFile(3, JCS_RGB, 72, 0), pages), 1);
+    int shared = 0;
+    for (const fs::directory_entry& open : fs::directory_iterator("/proc/self/fd")) {
+        std::error_code closed;
+        if (!fs::read_symlink(open, closed).string().starts_with("/memfd:pictures")) continue;
+        ++shared;
+        EXPECT_NE(::ftruncate(std::stoi(open.path().filename()), 0), 0);
+    }
+    EXPECT_GT(shared, 0);
+}
+
 TEST_F(ImageFilter, readsWhatOrdinaryProgramsWrite)
 {
     const auto palette = [](unsigned white) {

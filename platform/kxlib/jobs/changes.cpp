@@ -41,6 +41,7 @@ void takeOver(JOBROW& row, const KXJOB& job)
     row.done = job.done_time;
     row.received = receivedFile(job).path;
     row.page = job.document_page;
+    row.pages = pagesOf(job);
 }
 
 // Nobody knows any more what a rescued document was to be printed with, so it waits for somebody who says it.
@@ -100,6 +101,25 @@ void show(unsigned id, JOBCHANGE change, ABORTFLAG* worker)
     if (moved) changed(before);
     if (is_new || moved || before.status != entry.row.status) changed(entry.row);
     q.news.jobs.push_back({id, entry.row.owner, entry.row.flags});
+}
+
+// A page that was put on sheets finishes with the last one that is to be printed.
+void finishPagesOfSheets(CHANGES& changes)
+{
+    const std::lock_guard lock(q.mutex);
+    for (const auto& [id, change] : changes) {
+        const ENTRY* const sheet = entryOf(id);
+        const bool stays = change.row && !isFinished(change.row->queue);
+        if (!sheet || isFinished(sheet->row.queue) || stays) continue;
+        for (const unsigned page_id : sheet->row.pages) {
+            const ENTRY* const page = entryOf(page_id);
+            if (!page || !isFinished(page->row.queue) || q.on_sheets.at(page_id) > 1) continue;
+            const auto [finished, is_new] = changes.try_emplace(page_id, JOBCHANGE{.row = page->row});
+            if (!is_new) continue;  // it goes elsewhere
+            finished->second.row->position = placeFor(page_id, false);
+            finished->second.row->done = std::time(nullptr);
+        }
+    }
 }
 
 // A document that nobody has printed was deleted.
@@ -201,6 +221,7 @@ JOBCHANGE jobqueue::changeOf(const KXJOB& job, KXQUEUE to, const KXJOBEDIT& edit
 
 int jobqueue::commit(CHANGES changes, bool must_fit, ABORTFLAG* worker)
 {
+    finishPagesOfSheets(changes);
     CHANGES all = q.unwritten;
     for (const auto& [id, change] : changes) {
         JOBCHANGE& whole = all[id];
@@ -259,6 +280,7 @@ int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> fur
             const auto& seen = each.seen;
             if (seen && (job->queue != seen->queue || job->status == JOBSTATUS_ACTIVE)) return -1;
             if (seen && job->copies_printed != seen->copies_printed) return -1;
+            if (seen && job->output_pages.empty() != seen->output_pages.empty()) return -1;  // others needed the room
             if (!worker) worker = workerOf(each.id);
             if (!cancelled) cancelled = cancelOfWhatFollows(*job);
             may_choose_printer = may_choose_printer && job->pool_key.isSet();

@@ -135,6 +135,40 @@ TEST_F(Jobs, aDocumentOfADeletedPrinterHoldsUpNoOtherOfItsSender)
     EXPECT_TRUE(KXARRIVAL(sender).moveOn(id));
 }
 
+TEST_F(Jobs, assetsThatAreKeptCountForFurtherOnes)
+{
+    KXShutdownJobQueue();
+    const SMALLDISK disk(root / "disk", "40m");
+    if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
+    for (const char* const directory : {"spool", "raster"}) {
+        fs::create_directory(disk.path / directory);
+        fs::remove_all(directory);
+        fs::create_directory_symlink(disk.path / directory, directory);
+    }
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    constexpr std::size_t megabyte = 1 << 20;
+    // A few bytes that were sent became a large picture.
+    KXJOB asset = withFile(jobIn(QUEUE_ASSET, 1, JOBSTATUS_AVAILABLE), file("spool/asset"), 7);
+    asset.sender = "10.0.0.1";
+    asset.sent_size = 7;
+    asset.document_page = 1;
+    asset.size = 18 * megabyte;
+    asset.output_pages = {
+        {.type = PAGE_IMAGED, .files = {{.path = file("raster/asset", std::string(asset.size, 'x'))}}}};
+    KXJobAddToQueue(asset);
+
+    const struct {
+        const char *what, *sender;
+        KXARRIVAL::KIND kind;
+        bool is_taken;
+    } cases[] = {
+        {"another one", "10.0.0.1", KXARRIVAL::ASSET, false},
+        {"a document", "10.0.0.1", KXARRIVAL::DOCUMENT, true},
+        {"an asset of somebody who has logged in", "", KXARRIVAL::ASSET, true},
+    };
+    for (const auto& c : cases) EXPECT_EQ(KXARRIVAL(c.sender, c.kind).take(0, 8 * megabyte), c.is_taken) << c.what;
+}
+
 TEST_F(Jobs, waitWhileADiskRefusesAllWrites)
 {
     const KXJOB page = jobIn(QUEUE_IMAGE, 1);
@@ -200,6 +234,53 @@ TEST_F(Jobs, finishedOnesGoByAgeAndForRoom)
         EXPECT_EQ(KXJobFindByJobIDReadonly(++id) != nullptr, c.stays_for_room) << c.what;
         EXPECT_TRUE(!c.received || fs::exists(c.received) == c.stays_for_room) << c.what;
     }
+}
+
+TEST_F(Jobs, ofASheetStayUntilItIsPrinted)
+{
+    constexpr unsigned page = 1, film = 2, first_sheet = 3, last_sheet = 4;
+    for (const unsigned id : {page, film}) {
+        const std::string name = std::to_string(id);
+        KXJOB job = withFile(jobIn(QUEUE_NEST, id), file("spool/" + name), 7);
+        job.document_page = 1;
+        if (id == film) job.flags = JOB_SEPARATED;  // it can't be made again
+        job.done_time = 1;                          // it was rendered long ago
+        job.output_pages = {{.type = PAGE_NEST, .files = {{.path = file("raster/" + name)}}}};
+        KXJobAddToQueue(job);
+    }
+    std::vector<KXJOB> sheets;
+    for (const unsigned id : {first_sheet, last_sheet})
+        sheets.emplace_back(jobIn(QUEUE_PRINT, id)).output_pages = {{.type = PAGE_NEST, .page_number = page},
+                                                                    {.type = PAGE_NEST, .page_number = film}};
+    KXJobsChange({{.id = page, .to = along_its_route}, {.id = film, .to = along_its_route}}, sheets);
+
+    const auto left = [] { return KXJobGetGenericQueue(QUEUE_NESTED).size(); };
+    const auto leftOnAFullDisk = [&] {
+        KXReadConfiguration(file("etc/kx.conf", "free_space_reserve = 1e9"));
+        KXJobMakeRoom();
+        return left();
+    };
+    const auto leftAfterThreeDays = [&] {
+        KXReadConfiguration(file("etc/kx.conf", "free_space_reserve = 0\nkeep_finished_days = 3"));
+        KXJobMakeRoom();
+        return left();
+    };
+    const auto drawn = KXJobFindByJobIDReadonly(page);
+    EXPECT_EQ(leftAfterThreeDays(), 2u);
+    EXPECT_EQ(leftOnAFullDisk(), 2u);
+    EXPECT_FALSE(fs::exists("raster/1")) << "it can be made again";
+    EXPECT_EQ(KXJobsChange({{.id = page, .to = QUEUE_RENDER, .seen = drawn}}), -1) << "it must be";
+    EXPECT_TRUE(fs::exists("raster/2") && fs::exists("spool/1"));
+    take(last_sheet);
+    restartAfterCrash();
+    EXPECT_EQ(leftAfterThreeDays(), 2u);
+    EXPECT_EQ(leftOnAFullDisk(), 2u);
+    KXJobPushNextQueue(first_sheet);
+    EXPECT_EQ(leftAfterThreeDays(), 2u) << "the other sheet is still to be printed";
+    EXPECT_EQ(leftOnAFullDisk(), 2u);
+    KXJobPushNextQueue(last_sheet);
+    EXPECT_EQ(leftAfterThreeDays(), 2u) << "the days begin with its end";
+    EXPECT_EQ(leftOnAFullDisk(), 0u);
 }
 
 TEST_F(Jobs, goOnWithAFullDisk)

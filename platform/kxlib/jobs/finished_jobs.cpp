@@ -4,6 +4,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/disk_room.h"
+#include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -15,6 +16,7 @@
 #include <map>
 #include <mutex>
 #include <sys/stat.h>
+#include <unordered_set>
 
 namespace {
 
@@ -25,8 +27,24 @@ struct FOUNDJOBS {
         std::uint64_t bytes;
     };
     std::deque<JOB> jobs;
-    std::uint64_t bytes = 0;  // of all of them
+    std::unordered_set<unsigned> ids;  // of all of them
+    std::uint64_t bytes = 0;
     std::int64_t searched = before_all_jobs;
+
+    void add(const JOB& job)
+    {
+        jobs.push_back(job);
+        ids.insert(job.id);
+        bytes += job.bytes;
+    }
+    unsigned takeOldest()
+    {
+        const JOB oldest = jobs.front();
+        jobs.pop_front();
+        ids.erase(oldest.id);
+        bytes -= oldest.bytes;
+        return oldest.id;
+    }
 };
 std::mutex mutex;
 std::map<dev_t, FOUNDJOBS> found_jobs;
@@ -52,6 +70,7 @@ std::uint64_t bytesOn(dev_t disk, const std::vector<std::string>& paths)
 std::uint64_t bytesOn(dev_t disk, const KXJOB& job)
 {
     const std::uint64_t own = bytesOn(disk, deletableFiles(job, false)), all = bytesOn(disk, deletableFiles(job, true));
+    if (isOnSheet(job.id)) return canBeImagedAgain(job) ? own : 0;
     return own + (all - own) / std::max<std::uint64_t>(1, jobsThatName(receivedFile(job).path));
 }
 
@@ -61,12 +80,18 @@ void findMore(FOUNDJOBS& found, dev_t disk, std::uint64_t wanted)
         const std::optional<FINISHEDJOB> next = nextFinishedJob(found.searched);
         if (!next) return;
         found.searched = next->position;
+        if (found.ids.contains(next->id)) continue;  // a page whose sheet has finished since
         const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(next->id);
         const std::uint64_t bytes = job ? bytesOn(disk, *job) : 0;
-        if (bytes == 0) continue;
-        found.jobs.push_back({next->id, bytes});
-        found.bytes += bytes;
+        if (bytes > 0) found.add({next->id, bytes});
     }
+}
+
+// Of a page on a sheet. Should it leave that, it is imaged again.
+void removeWhatWasMade(const std::shared_ptr<const KXJOB>& page)
+{
+    if (!canBeImagedAgain(*page) || KXJobsChange({{.id = page->id, .edit = forgetPages, .seen = page}}) != 0) return;
+    deleteFiles(deletableFiles(*page, false));
 }
 
 bool removeFinishedJobs(const std::string& directory, std::uint64_t bytes, std::uint64_t in_all)
@@ -83,11 +108,10 @@ bool removeFinishedJobs(const std::string& directory, std::uint64_t bytes, std::
         findMore(found, disk.st_dev, most_wanted - free);
         if (free + found.bytes < std::max(bytes, in_all)) return false;
         if (free >= wanted || found.jobs.empty()) return free >= bytes;
-        const FOUNDJOBS::JOB oldest = found.jobs.front();
-        found.jobs.pop_front();
-        found.bytes -= oldest.bytes;
-        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(oldest.id);
-        if (job && removeFinishedJob(oldest.id))
+        const unsigned oldest = found.takeOldest();
+        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(oldest);
+        if (job && isOnSheet(oldest)) removeWhatWasMade(job);
+        else if (job && removeFinishedJob(oldest))
             KXLOG(LOG_LEVEL_SERVER, "Removed finished job %s to free disk space", job->name.c_str());
     }
 }
@@ -116,10 +140,8 @@ std::uint64_t freeBesideFinishedJobs(const std::string& directory, std::uint64_t
     if (::stat(directory.c_str(), &disk) != 0) return 0;
     const std::lock_guard lock(mutex);
     FOUNDJOBS& found = found_jobs[disk.st_dev];
-    while (!found.jobs.empty() && !KXJobFindByJobIDReadonly(found.jobs.front().id)) {  // somebody has deleted it
-        found.bytes -= found.jobs.front().bytes;
-        found.jobs.pop_front();
-    }
+    while (!found.jobs.empty() && !KXJobFindByJobIDReadonly(found.jobs.front().id))
+        found.takeOldest();  // somebody has deleted it
     const auto free = static_cast<std::uint64_t>(GetFreeDiskSpace(directory));
     if (free < enough) findMore(found, disk.st_dev, enough - free);
     return free + found.bytes;

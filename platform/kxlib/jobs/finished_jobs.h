@@ -1,5 +1,7 @@
 #pragma once
-// Finished jobs stay as long as there is room, and go when others need it.
+// Finished jobs stay as long as there is room, and go when others need it. A page that was put on sheets finishes with
+// the last of them. Until then only what was made of its document goes, and that only if it can be made again, should
+// somebody take the page off its sheet.
 
 #include <cstdint>
 #include <limits>
@@ -13,8 +15,10 @@ struct FINISHEDJOB {
     unsigned id;
     std::int64_t position;  // grows with each job that finishes
 };
-std::optional<FINISHEDJOB> nextFinishedJob(std::int64_t after);  // the oldest one beyond that position
-std::size_t jobsThatName(const std::string& received);           // a file, of which it is the path
+// The oldest one beyond that position. A page on a sheet comes once more behind the others when the sheet has finished.
+std::optional<FINISHEDJOB> nextFinishedJob(std::int64_t after);
+bool isOnSheet(unsigned id);                            // that is still to be printed
+std::size_t jobsThatName(const std::string& received);  // a file, of which it is the path
 std::vector<unsigned> jobsFinishedBefore(std::int64_t time);
 bool removeFinishedJob(unsigned id);  // with its files; false: it is gone, or no longer finished
 void catchUpAfterFullDisk();          // writes the changes that found no room, then makes the reserve again

@@ -162,7 +162,9 @@ void jobqueue::list(const JOBROW& row)
     if (row.status == JOBSTATUS_FAILED) q.failed.insert(row.id);
     if (isPageToPrint(row)) q.to_print.insert(PAGEAGE(row));
     countFile(q.received, row.received);
-    if (!isFinished(row.queue)) countFile(q.unprinted, row.received);
+    if (isFinished(row.queue)) return;
+    countFile(q.unprinted, row.received);
+    for (const unsigned page : row.pages) ++q.on_sheets[page];
 }
 
 void jobqueue::unlist(const JOBROW& row)
@@ -172,7 +174,10 @@ void jobqueue::unlist(const JOBROW& row)
     q.failed.erase(row.id);
     q.to_print.erase(PAGEAGE(row));
     uncountFile(q.received, row.received);
-    if (!isFinished(row.queue)) uncountFile(q.unprinted, row.received);
+    if (isFinished(row.queue)) return;
+    uncountFile(q.unprinted, row.received);
+    for (const unsigned page : row.pages)
+        if (--q.on_sheets[page] == 0) q.on_sheets.erase(page);
 }
 
 void jobqueue::keep(ENTRY& entry, const std::shared_ptr<const KXJOB>& record)
@@ -216,6 +221,15 @@ std::shared_ptr<const KXJOB> jobqueue::recordOf(unsigned id)
         entry->lent = record;
         return shown(*entry);
     }
+}
+
+std::vector<unsigned> jobqueue::pagesOf(const KXJOB& sheet)
+{
+    std::vector<unsigned> pages;
+    for (const RIPJOBPAGE& entry : sheet.output_pages)  // a page that is still to be put on a sheet has its own file
+        if ((entry.type == PAGE_NEST || entry.type == PAGE_DUPLEX) && entry.files.empty())
+            pages.push_back(entry.page_number);
+    return pages;
 }
 
 std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id)
@@ -303,12 +317,18 @@ std::optional<FINISHEDJOB> nextFinishedJob(std::int64_t after)
     return oldest;
 }
 
+bool isOnSheet(unsigned id)
+{
+    const std::lock_guard lock(q.mutex);
+    return q.on_sheets.contains(id);
+}
+
 std::vector<unsigned> jobsFinishedBefore(std::int64_t time)
 {
     std::vector<unsigned> ids;
     const std::lock_guard lock(q.mutex);
     for (const auto& [id, entry] : q.jobs)
-        if (isFinished(entry.row.queue) && entry.row.done < time) ids.push_back(id);
+        if (isFinished(entry.row.queue) && entry.row.done < time && !q.on_sheets.contains(id)) ids.push_back(id);
     return ids;
 }
 

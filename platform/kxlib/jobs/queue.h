@@ -98,6 +98,7 @@ struct LISTS {  // what memory holds from a start to a stop
     std::unordered_map<std::string, unsigned> received;   // how many jobs name the file,
     std::unordered_map<std::string, unsigned> unprinted;  // and how many of them aren't finished
     std::set<PAGEAGE> to_print;                           // pages on their way to a printer
+    std::unordered_map<unsigned, unsigned> on_sheets;     // on how many sheets that aren't printed yet a job stands
     CHANGES unwritten;                                    // on a full disk
     std::map<unsigned, std::int64_t> suspects;            // jobs that may be what ends the daemon, until they move on
     std::unordered_set<unsigned> cancelled_documents;
@@ -123,13 +124,14 @@ struct JOBQUEUE : LISTS {
 };
 extern JOBQUEUE& q;
 
-// lists.cpp. The first four need `mutex`, the others take it.
+// lists.cpp. The first four need `mutex`, the others take it or don't need it.
 ENTRY* entryOf(unsigned id);  // null: there is no such job
 void list(const JOBROW& row);
 void unlist(const JOBROW& row);
 void keep(ENTRY& entry, const std::shared_ptr<const KXJOB>& record);
 std::optional<JOBROW> rowOf(unsigned id);
 std::shared_ptr<const KXJOB> recordOf(unsigned id);  // with all that the row says; null: there is no such job
+std::vector<unsigned> pagesOf(const KXJOB& sheet);   // the jobs that stand on it; other jobs have none
 
 // changes.cpp. `change` takes `changing`, runs one change and tells of it when the lock is free. The others belong into
 // it, or into the start.

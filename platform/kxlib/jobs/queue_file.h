@@ -23,6 +23,7 @@ struct JOBROW {  // what lists, the scheduler and removal need; holds over the j
     std::string received;                    // the first received file; jobs that share it share all
     unsigned document = 0, page = 0;         // as in the record
     std::optional<KXCANCELSCOPE> cancelled;  // it ends when its worker lets go of it
+    std::vector<unsigned> pages;             // the jobs that stand on this sheet. Not stored: the record lists them
 };
 struct JOBCHANGE {
     std::optional<JOBROW> row;            // none: the job goes

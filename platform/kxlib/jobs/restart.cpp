@@ -197,7 +197,9 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
     {
         const std::lock_guard inner(q.mutex);
         q.jobs.reserve(rows.size());
-        for (const JOBROW& row : rows) {
+        for (JOBROW& row : rows) {
+            const bool is_sheet = row.queue == QUEUE_PRINT && row.received.empty();
+            if (const auto sheet = is_sheet ? q.file.read(row.id) : nullptr) row.pages = pagesOf(*sheet);
             ENTRY& entry = q.jobs[row.id];
             entry.row = row;
             // The record tells the progress of the step before.

@@ -156,9 +156,11 @@ private:
     bool is_allowed_ = false;
 };
 
-// What the documents in the queues have brought.
+// What the documents in the queues have brought; with assets that are done, also what was made of them.
 class QUEUED {
 public:
+    explicit QUEUED(bool with_assets) : with_assets_(with_assets) {}
+
     // However many jobs wait, looking through them takes a twentieth of the time at most. What has come since is added.
     void update()
     {
@@ -172,10 +174,12 @@ public:
         for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX,
                                     QUEUE_PRINT, QUEUE_ASSET})
             for (const auto& job : KXJobGetGenericQueue(queue)) {
-                if (pages_give_way && !job->output_pages.empty() && canBeImagedAgain(*job)) pages_ += job->size;
-                if (job->sent_size == 0 || job->status == JOBSTATUS_AVAILABLE) continue;
-                if (documents.insert(job->document).second)
-                    add(KXSenderOf(job->sender), KXNetworkOf(job->sender), job->sent_size);
+                const bool is_asset = job->status == JOBSTATUS_AVAILABLE, pages_stay = is_asset && with_assets_;
+                if (!pages_stay && pages_give_way && !job->output_pages.empty() && canBeImagedAgain(*job))
+                    pages_ += job->size;
+                if (job->sent_size == 0 || (is_asset && !with_assets_)) continue;
+                const std::uint64_t came = documents.insert(job->document).second ? job->sent_size : 0;
+                add(KXSenderOf(job->sender), KXNetworkOf(job->sender), came + (pages_stay ? job->size : 0));
             }
         const CLOCK::time_point end = CLOCK::now();
         next_look_ = end + 20 * (end - begin);
@@ -197,6 +201,7 @@ public:
     std::uint64_t pages() const { return pages_; }
 
 private:
+    const bool with_assets_;
     std::map<std::string, std::uint64_t> of_sender_, of_network_;
     std::uint64_t all_ = 0, pages_ = 0;  // `pages_`: what was made of them, and goes for others
     CLOCK::time_point next_look_;
@@ -207,15 +212,17 @@ private:
 struct SENDERS {
     std::mutex mutex;
     std::vector<const KXARRIVAL*> arriving;
-    QUEUED queued;
+    QUEUED queued{false}, queued_with_assets{true};
+
+    QUEUED& queuedFor(const KXARRIVAL& arrival) { return arrival.is_asset_ ? queued_with_assets : queued; }
 
     // With the lock held: what there is beside this arrival.
     KXSHARE shareBeside(const KXARRIVAL& arrival)
     {
         KXSHARE share;
         if (arrival.kind_ == KXARRIVAL::DOCUMENT) {
-            queued.update();
-            share = queued.shareOf(arrival.sender_, arrival.network_);
+            queuedFor(arrival).update();
+            share = queuedFor(arrival).shareOf(arrival.sender_, arrival.network_);
         }
         for (const KXARRIVAL* const other : arriving) {
             if (other == &arrival || other->kind_ != arrival.kind_) continue;
@@ -235,7 +242,7 @@ struct SENDERS {
         const KXSHARE share = shareBeside(arrival);
         if (!is_document) return share.mayGrowBy(size, static_cast<std::uint64_t>(GetTotalDiskSpace(directory)) / 8);
 
-        const std::uint64_t documents = share.all + size, on_disk = documents - to_come + queued.pages(),
+        const std::uint64_t documents = share.all + size, on_disk = documents - to_come + queuedFor(arrival).pages(),
                             eighth = (on_disk + freeBesideFinishedJobs(directory, 2 * documents)) / 8;
         if (documents <= 4 * eighth) return true;
         // Large documents share a further eighth. Small ones may use it up, so that a sender's letters still come in
@@ -248,7 +255,8 @@ struct SENDERS {
 static SENDERS& senders = *new SENDERS;  // never destroyed, as connections may end until the process is gone
 
 KXARRIVAL::KXARRIVAL(const std::string& address, KIND kind)
-    : address_(address), sender_(KXSenderOf(address)), network_(KXNetworkOf(address)), kind_(kind)
+    : address_(address), sender_(KXSenderOf(address)), network_(KXNetworkOf(address)),
+      kind_(kind == ASSET ? DOCUMENT : kind), is_asset_(kind == ASSET)
 {
 }
 
@@ -257,7 +265,9 @@ KXARRIVAL::~KXARRIVAL()
     if (!is_counted_) return;
     const std::lock_guard lock(senders.mutex);
     std::erase(senders.arriving, this);
-    if (moved_on_) senders.queued.add(sender_, network_, bytes_);
+    if (!moved_on_) return;
+    senders.queued.add(sender_, network_, bytes_);
+    senders.queued_with_assets.add(sender_, network_, bytes_);
 }
 
 bool KXARRIVAL::refuse(const char* why)
@@ -288,7 +298,9 @@ bool KXARRIVAL::take(std::uint64_t bytes, std::uint64_t still_to_come)
 {
     const std::uint64_t had = std::exchange(taken_, taken_ + bytes);
     if (!count(had, std::max(bytes, still_to_come)))
-        return refuse(kind_ == DOCUMENT
+        return refuse(is_asset_ ? "Together with the other assets and documents from there it would take too much of "
+                                  "the disk. Delete some of them first"
+                      : kind_ == DOCUMENT
                           ? "Together with what is still to be printed or has failed from there it would take too "
                             "much of the disk. Print or delete some of it first"
                           : "Its sender has too many files here that belong to no job");

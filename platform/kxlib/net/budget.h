@@ -49,7 +49,9 @@ void countWrongPassword(const std::string& address, const std::string& account);
 // 1. A sender's share of the spool's disk is asked for only while such documents take more than half of what other
 //    files leave there, and never for a small document of somebody who has next to nothing there. Who is refused hears
 //    it within seconds. Finished jobs and drawn pages count as free room, since they go for others. The bytes that came
-//    count from their arrival until the document is printed or deleted, whatever has become of it since.
+//    count from their arrival until the document is printed or deleted, whatever has become of it since. An asset that
+//    is done stays, with its drawn pages. Both count for further assets alone, or a large library would keep documents
+//    out.
 // 2. Failed documents slow their sender down, but never shut him out. From the 50th on, his next one moves on when the
 //    ones before have been looked at, and from the 200th on some seconds after the last one has failed. A network of
 //    which many computers have failed documents counts as one sender: they may be one.
@@ -60,6 +62,7 @@ class KXARRIVAL {
 public:
     enum KIND {
         DOCUMENT,
+        ASSET,           // a document that is kept. Those that were kept before count for it, too
         FILE_FOR_NO_JOB  // in the print directory; all of them take an eighth of the disk at most
     };
     // An empty address: somebody has logged in, and there only has to be room on the disk.
@@ -79,7 +82,8 @@ private:
     bool refuse(const char* why);
     friend struct SENDERS;
     const std::string address_, sender_, network_;
-    const KIND kind_;
+    const KIND kind_;  // an asset is a document, too
+    const bool is_asset_;
     std::uint64_t taken_ = 0, bytes_ = 0;  // what has come, and what is counted: up to an eighth more
     bool is_counted_ = false, moved_on_ = false, refused_ = false;
 };

@@ -11,6 +11,7 @@
 #include <csignal>
 #include <cstring>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <filesystem>
 #include <mutex>
 #include <sys/mman.h>
@@ -48,11 +49,13 @@ std::unique_ptr<PROCESS> startProcess(std::vector<std::string> limits)
 {
     auto process = std::make_unique<PROCESS>();
     process->limits = std::move(limits);
-    process->ring.reset(::memfd_create("pictures", MFD_CLOEXEC));
+    process->ring.reset(::memfd_create("pictures", MFD_CLOEXEC | MFD_ALLOW_SEALING));
     int sockets[2];
-    void* const memory = process->ring && ::ftruncate(process->ring.get(), KXDECODER::RING_SIZE) == 0
-                             ? ::mmap(nullptr, KXDECODER::RING_SIZE, PROT_READ, MAP_SHARED, process->ring.get(), 0)
-                             : MAP_FAILED;
+    // Reading what the other process has cut off would end this one.
+    const bool keeps_size = process->ring && ::ftruncate(process->ring.get(), KXDECODER::RING_SIZE) == 0 &&
+                            ::fcntl(process->ring.get(), F_ADD_SEALS, F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL) == 0;
+    void* const memory =
+        keeps_size ? ::mmap(nullptr, KXDECODER::RING_SIZE, PROT_READ, MAP_SHARED, process->ring.get(), 0) : MAP_FAILED;
     if (memory == MAP_FAILED || ::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, sockets) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot share memory with a process for pictures: %s", std::strerror(errno));
         return nullptr;

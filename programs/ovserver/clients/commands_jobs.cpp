@@ -91,10 +91,11 @@ REPLY getThumbnail(REQUEST& request)
     return data<TYPE_THUMBNAIL>(std::move(thumbnail));
 }
 
-// Empty for somebody who has logged in.
-std::string addressOfStranger(const REQUEST& request)
+// For a request that has one. Somebody who has logged in needs no address.
+KXARRIVAL arrivalOf(const REQUEST& request)
 {
-    return request.login.uid >= 0 ? std::string() : request.line.peer().address;
+    return KXARRIVAL(request.login.uid >= 0 ? std::string() : request.line.peer().address,
+                     request.item<TYPE_JOBREQUEST>()->flags & JOB_ASSET ? KXARRIVAL::ASSET : KXARRIVAL::DOCUMENT);
 }
 
 // Finished jobs make room only for what has arrived, whatever size was announced.
@@ -158,7 +159,7 @@ template <class Take> REPLY submit(REQUEST& request, KXARRIVAL& arrival, std::ui
 REPLY submitJob(REQUEST& request)
 {
     if (!request.item<TYPE_JOBREQUEST>() || !request.packet.file_size) return refused(KXLP_ERR_BAD_PACKET);
-    KXARRIVAL arrival(addressOfStranger(request));
+    KXARRIVAL arrival = arrivalOf(request);
     return submit(request, arrival, *request.packet.file_size, [&](const std::string& path) {
         KXFILE file = KX_fopen(path, "wb");
         const std::uint64_t size = *std::exchange(request.packet.file_size, std::nullopt);
@@ -185,7 +186,7 @@ REPLY submitTestPrint(REQUEST& request)
     std::error_code error;
     const std::uint64_t size = std::filesystem::file_size(print, error);
     if (error) return refused();
-    KXARRIVAL arrival(addressOfStranger(request));
+    KXARRIVAL arrival = arrivalOf(request);
     return submit(request, arrival, size,
                   [&](const std::string& path) { return arrival.take(size) ? KX_CopyFile(print, path) : -1; });
 }

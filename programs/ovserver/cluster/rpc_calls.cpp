@@ -140,7 +140,8 @@ int submitFile(KXRPC& peer, FORM form, unsigned& id)
     std::error_code error;
     std::uintmax_t size = 0;
     const bool has_login = loginOfConnection(peer.attached_id).uid >= 0;
-    KXARRIVAL arrival(has_login ? std::string() : peer.peer().address);
+    KXARRIVAL arrival(has_login ? std::string() : peer.peer().address,
+                      asked.flags & JOB_ASSET ? KXARRIVAL::ASSET : KXARRIVAL::DOCUMENT);
     if (peer.WriteFlush() == 0 && peer.GetFile(path, &arrival) == 0) size = fs::file_size(path, error);
     else error = std::make_error_code(std::errc::io_error);
     const auto arrived = [&](KXJOB& queued) {

@@ -88,7 +88,7 @@ unsigned submit_ipp_data_as_job(IPPCONNECTION& connection, IPPREQUEST& request, 
     };
     const std::string host = KXPeerHostName(connection.peer());
     const std::string source = request.user_name.empty() ? host : request.user_name + " on " + host;
-    KXARRIVAL arrival(connection.peer().address);
+    KXARRIVAL arrival(connection.peer().address, input.key == ASSETDROP_KEY ? KXARRIVAL::ASSET : KXARRIVAL::DOCUMENT);
     const std::optional<std::uint64_t> size = spoolDocument(connection, arrival, std::move(file));
     if (!size) return withoutJob(arrival.isRefused() ? IPP_DOCUMENT_TOO_LARGE : IPP_TEMPORARY_ERROR);
     if (*size == 0) {

@@ -95,7 +95,7 @@ bool takeDocument(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLA
         return false;
     }
     std::uint64_t size = 0;
-    KXARRIVAL arrival(connection.peer().address);
+    KXARRIVAL arrival(connection.peer().address, input.key == ASSETDROP_KEY ? KXARRIVAL::ASSET : KXARRIVAL::DOCUMENT);
     const int result = receive(connection, arrival, file, job, size, abort);
     // the next start tells that its data is incomplete
     if (result == KX_ABORTED && server_shutting_down) return true;

@@ -86,9 +86,11 @@ const char* goOn(const GROUP& group, const NEXTSTEP& next)
     };
     for (const auto& [id, copies] : group.pages) {
         const JOB page = KXJobFindByJobIDReadonly(id);
-        if (!page || (isImaged(*page) && !imagedPageOf(*page))) return "not all of its pages are there any more";
+        const bool gave_way = page && isImaged(*page) && !imagedPageOf(*page);
+        if (!page || (gave_way && !canBeImagedAgain(*page))) return "not all of its pages are there any more";
         const bool is_held = page->status == JOBSTATUS_HELD && !hasEnded(*page) && !isAsked(id);
         KXJOBCHANGE change = next(*page);
+        if (gave_way) change.to = QUEUE_IMAGE;
         change.id = id;
         change.seen = page;
         change.edit = [=, copies = copies, edit = std::move(change.edit)](KXJOB& job) {
