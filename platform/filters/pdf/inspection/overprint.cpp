@@ -11,7 +11,9 @@
 
 namespace {
 
-constexpr const char *MULTIPLY = "/OverprintAsLight", *NORMAL = "/NoOverprint";  // states that are added
+// States that are added. The last one follows each of the document's that overprints, since Ghostscript drops text that
+// both overprints and blends.
+constexpr const char *MULTIPLY = "/OverprintAsLight", *NORMAL = "/NoOverprint", *OFF = "/OverprintIsOff";
 
 bool isTrue(QPDFObjectHandle state, const char* key)
 {
@@ -50,7 +52,7 @@ private:
         bool keeps_others = false;      // of CMYK, an ink of 0 leaves what is below
         bool blends_otherwise = false;  // the document's own blend mode
         bool multiplies = false;        // it was written so
-        bool text_is_stroked = false;
+        bool fills_text = true, strokes_text = false;
     };
 
     void understand(const std::string& name) override
@@ -65,16 +67,21 @@ private:
         else if (name == "Q" && !saved_.empty()) {
             now_ = saved_.back();
             saved_.pop_back();
-        } else if (name == "gs") setState(named("/ExtGState", operand));
-        else if (device.contains(name)) now_.fill = device.at(name);
+        } else if (name == "gs") {
+            QPDFObjectHandle state = named("/ExtGState", operand);
+            setState(state);
+            if (overprints(state)) operation_ += ' ' + std::string(OFF) + " gs";
+        } else if (device.contains(name)) now_.fill = device.at(name);
         else if (device_stroke.contains(name)) now_.stroke = device_stroke.at(name);
         else if (name == "cs") now_.fill = kindOf(operand);
         else if (name == "CS") now_.stroke = kindOf(operand);
-        else if (name == "Tr") now_.text_is_stroked = operand == "1" || operand == "5";
-        else if (isOneOf({"f", "F", "f*", "B", "B*", "b", "b*"})) multiply(fillOverprints());
+        else if (name == "Tr") {
+            now_.fills_text = operand != "1" && operand != "5";
+            now_.strokes_text = !now_.fills_text || operand == "2" || operand == "6";
+        } else if (isOneOf({"f", "F", "f*"})) multiply(fillOverprints());
         else if (isOneOf({"S", "s"})) multiply(strokeOverprints());
-        else if (isOneOf({"Tj", "TJ", "'", "\""}))
-            multiply(now_.text_is_stroked ? strokeOverprints() : fillOverprints());
+        else if (isOneOf({"B", "B*", "b", "b*"})) multiply(allOverprint(true, true));
+        else if (isOneOf({"Tj", "TJ", "'", "\""})) multiply(allOverprint(now_.fills_text, now_.strokes_text));
         else if (name == "Do") multiply(isStencil(named("/XObject", operand)) && fillOverprints());
         else if (isOneOf({"sh", "BI"})) multiply(false);
     }
@@ -112,6 +119,12 @@ private:
 
     bool fillOverprints() const { return now_.fill_overprints && leavesOthers(now_.fill); }
     bool strokeOverprints() const { return now_.stroke_overprints && leavesOthers(now_.stroke); }
+    // An area or letter and the line around it have one blend mode. If one of the two doesn't overprint, neither may
+    // multiply: a white line around black letters would vanish.
+    bool allOverprint(bool fill, bool stroke) const
+    {
+        return (!fill || fillOverprints()) && (!stroke || strokeOverprints());
+    }
     bool leavesOthers(COLOUR colour) const { return colour == NAMED_INK || (colour == CMYK && now_.keeps_others); }
 
     void multiply(bool wanted)
@@ -166,6 +179,7 @@ bool OVERPRINT::change()
         }
         states.replaceKey(MULTIPLY, QPDFObjectHandle::parse("<</BM/Multiply>>"));
         states.replaceKey(NORMAL, QPDFObjectHandle::parse("<</BM/Normal>>"));
+        states.replaceKey(OFF, QPDFObjectHandle::parse("<</OP false/op false>>"));
         if (owner.isStream())
             owner.replaceStreamData(drawing, QPDFObjectHandle::newNull(), QPDFObjectHandle::newNull());
         else owner.replaceKey("/Contents", QPDFObjectHandle::newStream(owner.getOwningQPDF(), drawing));
