@@ -39,15 +39,15 @@ TEST_F(PdfFilter, keepsCmykThroughProfilesAndGroups)
         "/ExtGState<</G<</ca 0.999>>>>>>";
     std::vector<DRAWN> pages;
     ASSERT_EQ(draw(pdf({{resources + "/Group<</S/Transparency/CS/DeviceRGB>>",
-                         "/F Do q 2 0 0 4 0 0 cm /P Do Q /I cs 0.2 0.4 0.6 0.2 sc 2 0 2 4 re f "
-                         "/DefaultCMYK cs 0.4 0.2 0.2 0 sc 7 0 1 4 re f"}},
+                         "/F Do 0 g /DefaultCMYK cs 0.4 0.2 0.2 0 sc 7 0 1 4 re f "
+                         "q 2 0 0 4 0 0 cm /P Do Q /I cs 0.2 0.4 0.6 0.2 sc 2 0 2 4 re f"}},
                        objects),
                    pages),
               1);
     EXPECT_EQ(pages[0].at(0, 0), (PIXEL{{64, 64, 64, 64}})) << "picture with a profile";
     EXPECT_EQ(pages[0].at(3, 0), (PIXEL{{51, 102, 153, 51}})) << "area with a profile";
     EXPECT_EQ(pages[0].at(6, 0), (PIXEL{{51, 102, 153, 25}})) << "group that blends in RGB";
-    EXPECT_EQ(pages[0].at(7, 0), (PIXEL{{102, 51, 51, 0}})) << "what all CMYK means, named as a colour space";
+    EXPECT_EQ(pages[0].at(7, 0), (PIXEL{{102, 51, 51, 0}})) << "the space that all CMYK has, by its name";
 }
 
 // Where something half transparent lies on a page, its colours mix as light does. What is black ink stays so there.
