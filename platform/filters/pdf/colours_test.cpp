@@ -367,6 +367,7 @@ TEST_F(PdfFilter, simulatesOverprintingInLight)
         {"cyan behind it", "q /O gs 0 0 0 0 k 0 0 8 4 re f Q 1 0 0 0 k 0 0 8 4 re f", false},
         {"light", "/O gs 1 0 0 0 k 0 0 0 0 re f 0 1 0.2 rg 0 0 8 4 re f", false},
         {"black", "/O gs 0 g 0 0 8 4 re f", false},
+        {"black ink", "/O gs 0 0 0 1 k 0 0 8 4 re f", false},
     };
     pagesetup.colourspace = CS_RGB;
     std::vector<PAGE> document;
@@ -389,11 +390,12 @@ TEST_F(PdfFilter, simulatesOverprintingInLight)
 // Alone, Ghostscript drops text that overprints and blends, and the area or the line where both are drawn at once.
 TEST_F(PdfFilter, losesNothingThatOverprints)
 {
-    const std::string resources =
-                          "/Resources<</ExtGState<</O<</OP false/op true/OPM 1>>/L<</OP true/op false/OPM 1>>"
-                          "/H<</op true/ca 0.5>>>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>",
-                      ground = "0.4 0.2 0.2 0 k 0 0 8 4 re f 0 0 0 1 k ", letter = "/F 4 Tf 2 0.6 Td (n) Tj ET",
-                      white_line = "0 0 0 0 K 1 w ", area = "2 1 3 2 re B";
+    const std::string
+        resources =
+            "/Resources<</ExtGState<</O<</OP false/op true/OPM 1>>/L<</OP true/op false/OPM 1>>/B<</OP true/op true/OPM 1>>"
+            "/H<</op true/ca 0.5>>>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>",
+        ground = "0.4 0.2 0.2 0 k 0 0 8 4 re f 0 0 0 1 k ", letter = "/F 4 Tf 2 0.6 Td (n) Tj ET",
+        white_line = "0 0 0 0 K 1 w ", area = "2 1 3 2 re B";
     const struct {
         const char *what, *group;
         std::string drawing;
@@ -401,9 +403,11 @@ TEST_F(PdfFilter, losesNothingThatOverprints)
     } cases[] = {
         {"text", "", "/O gs BT " + letter, false},
         {"half transparent text", "/Group<</S/Transparency/CS/DeviceRGB>>", "/H gs BT " + letter, false},
-        {"text in a line", "", "/O gs " + white_line + "BT 2 Tr " + letter, true},
+        {"text in a line", "", "/O gs " + white_line + "2 Tr BT " + letter, true},
         {"an area in a line", "", "/O gs " + white_line + area, true},
         {"an area in a line that overprints", "", "/L gs 0 1 0 0 K " + area, false},
+        {"text in a line, where both overprint", "", "/B gs 0 1 0 0 K 1 w 2 Tr BT " + letter, false},
+        {"a picture in the drawing itself", "", "/O gs 3 0 0 2 2 1 cm BI/W 1/H 1/CS/G/BPC 8/F/AHx ID 00> EI", false},
     };
     std::vector<PAGE> document;
     for (const auto& c : cases) document.push_back({resources + c.group, ground + c.drawing});

@@ -154,7 +154,7 @@ std::string tellTextFromAreas(bool blends_light)
         dup /ID eq { ListPacking } if
         dup /gs eq { 3 index mark exch { NoteState } stopped pop cleartomark } if
         BlendsLight { NoteWhatBlends } if
-        Areas 1 index known { PrepareArea } if
+        TextIsLast { Areas 1 index known { PrepareArea } if } if
         dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if
         BlendsLight { WritingOperators 1 index known { 2 copy known { WriteInGrey } if } if } if
     } if
@@ -165,22 +165,29 @@ std::string tellTextFromAreas(bool blends_light)
 // In the same way, an area or line that follows a text in its colour would get black ink alone. An empty area before it
 // prevents that.
 //
-// Where one operator draws an area and the line around it, and one of them overprints, the other loses inks. So they
-// are drawn one after the other.
+// Where an area or a letter and the line around it are drawn at once, and one of them overprints, the other loses inks.
+// So they are drawn one after the other. Letters that are only lines would overprint as their areas do. The reader
+// draws all of these by its own names, which `gput` gives other meanings as long as the graphics state holds.
 const char* const prepare_areas = R"(
 /TextIsLast false def
-/FillThenStroke << /B { gsave f grestore S } /B* { gsave f* grestore S }
-                   /b { gsave f grestore s } /b* { gsave f* grestore s } >> def
-/Areas << FillThenStroke { } forall [ /f /F /f* /S /s ] { true } forall >> def
+/Areas << [ /f /F /f* /B /B* /b /b* /S /s ] { true } forall >> def
 
-/PrepareArea {  % operators name -> the same, or other operators and the name
-    TextIsLast {
-        userdict /TextIsLast false put
-        mark { gsave { newpath fill } stopped grestore currentblackgeneration setblackgeneration } stopped cleartomark
-    } if
-    FillThenStroke 1 index known {
-        .currentfilloverprint .currentstrokeoverprint or { exch pop FillThenStroke exch } if
-    } if
+/PrepareArea {  % ->
+    userdict /TextIsLast false put
+    mark { gsave { newpath fill } stopped grestore currentblackgeneration setblackgeneration } stopped cleartomark
+} bind def
+
+/OnlyLines false def
+/FillThenStroke {  % name of what draws the area, name of what draws both ->
+    .currentfilloverprint .currentstrokeoverprint or
+    { pop gsave cvx exec grestore S }
+    { exch pop OFFlevels length 0 eq { setsmaskstate fsexec } { pop newpath } ifelse } ifelse
+} bind def
+
+/DrawLinesApart {  % ->
+    { OnlyLines { S } { /f /.fillstroke FillThenStroke } ifelse } /B gput
+    { /f* /.eofillstroke FillThenStroke } /B* gput
+    { true /OnlyLines gput tB false /OnlyLines gput } /tS gput
 } bind def)";
 
 // On pages that blend light, colours that blend are converted apart (light_to_inks.h). The preloaded library does so
@@ -210,7 +217,7 @@ const char* const tell_what_blends = R"(
             dup /Normal ne exch /Compatible ne and /ModeBlends gput
         } if
         dup /SMask knownoget { type /dicttype eq /MaskBlends gput } if
-        pop
+        dup /OP known exch /op known or { DrawLinesApart } if
     } if
 } bind def
 

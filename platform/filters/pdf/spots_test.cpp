@@ -211,3 +211,20 @@ TEST_F(PdfFilter, keepsVarnishOnBlackLettersThatAreHidden)
     letters.values[4] = 0;
     EXPECT_EQ(letters, beside);
 }
+
+// Their lines would overprint as their areas do.
+TEST_F(PdfFilter, drawsLettersOfWhiteLinesBesideSpots)
+{
+    const std::string resources =
+        "/Resources<</ColorSpace<</S[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>"
+        "/ExtGState<</O<</OP false/op true/OPM 1>>/H<</ca 0.5>>>>"
+        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>";
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf({{resources, "0.4 0.2 0.2 0 k 0 0 8 4 re f /S cs 1 scn 0 0 1 1 re f "
+                                    "/O gs 0 0 0 1 k 0 0 0 0 K 1 w "
+                                    "1 Tr BT /F 4 Tf 2 0.6 Td (n) Tj ET"}}),
+                   pages, 720, 720),
+              1);
+    EXPECT_EQ(pages.at(0).at(21, 20), (PIXEL{{0, 0, 0, 0, 0}}));
+    EXPECT_EQ(pages[0].at(35, 20), (PIXEL{{102, 51, 51, 0, 0}}));
+}
