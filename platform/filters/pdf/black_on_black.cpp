@@ -17,17 +17,18 @@ enum MARK : std::uint8_t { OTHER, AREA, GROUND, TEXT = 4 };
 // Of 255. The rendering intents have different blacks, and a picture's is uneven.
 constexpr int TOLERANCE = 12;
 
-// Or word, since in some scripts a whole one hangs on a line. Black ink that is wider is the ground of a page or slide,
-// unless an area covers it.
-constexpr double WIDEST_LETTER = 2;  // inches
+// Black ink that is wider may be the ground of a page, a headline or a silhouette, and must stay even. It is only
+// hidden where an area is above all of it.
+constexpr double WIDEST_LETTER = 0.25;  // inches
 
 // Of the black lines that cross letters on plans, on squared paper and in hatched places. What is thicker is an area.
 constexpr double THICKEST_LINE = 0.5 / 25.4;  // inches
 
-// With the inks beside it: they are the area's own, whichever black it has.
+// With the inks beside it: they are the area's own, whichever black it has. The plates of spot colours stay as they
+// are, since varnish, white or a cut contour may lie there.
 template <class Sample> void fill(const SCANLINEBUF& line, unsigned first, unsigned end, unsigned beside)
 {
-    for (unsigned plate = 0; plate < line.channels; ++plate) {
+    for (unsigned plate = 0; plate < 4; ++plate) {
         auto* const samples = reinterpret_cast<Sample*>(line.plane(plate));
         std::fill(samples + first, samples + end, samples[beside]);
     }

@@ -91,7 +91,8 @@ TEST_F(PdfFilter, printsBlackOfOtherColourSpaces)
         return "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>/ColorSpace<</I[/ICCBased 3 0 R]" +
                more + ">>>>";
     };
-    const std::string square = " 6 0 2 4 re f BT /F 8 Tf 0 -1 Td (n) Tj ET";  // the letter is one too
+    // The letter is one too. Half of the area is drawn behind it.
+    const std::string square = " 6 0 2 2 re f BT /F 8 Tf 0 -1 Td (n) Tj ET 6 2 2 2 re f";
     pagesetup.device_spots = {{.name = "Gold", .band_type = BAND_METALLIC}};
     for (const SERVER_COLOURSPACE printer : {CS_CMYK, CS_RGB}) {
         pagesetup.colourspace = printer;
@@ -107,6 +108,7 @@ TEST_F(PdfFilter, printsBlackOfOtherColourSpaces)
                 SCOPED_TRACE(testing::Message()
                              << colour << ", printer " << printer << ", page " << page.page.page_number);
                 PIXEL text = page.at(2, 1), area = page.at(7, 1);
+                EXPECT_EQ(area, page.at(7, 3)) << "before and behind the text";
                 text.values.resize(4);
                 area.values.resize(4);
                 const unsigned sum = std::accumulate(area.values.begin(), area.values.end(), 0u);
@@ -158,6 +160,9 @@ TEST_F(PdfFilter, hidesBlackTextOnBlackAreas)
         {"a black page between photographs", {plain, "0 0 0 1 k 0 0 8 4 re f " + two}, false},
         {"a black slide on a sheet", {plain + "/MediaBox[0 0 800 4]", "0 0 0 1 k 0.5 0.5 190 3 re f " + two}, false},
         {"the like where colours blend", {half, "0 g 0 0 8 4 re f " + two + blended}, false},
+        {"a headline that sinks into a dark photograph",
+         {plain + "/MediaBox[0 0 800 4]", "0 0 0 1 k 3 0 20 3.9 re f 0 0 0 rg 1 0 2 3.4 re f 23 0 2 3.4 re f"},
+         false},
     };
     std::vector<PAGE> document;
     for (const auto& c : cases) document.push_back(c.page);

@@ -35,16 +35,19 @@ TEST_F(PdfFilter, keepsCmykThroughProfilesAndGroups)
         "0.2 0.4 0.6 0.1 k  0 0 8 4 re  f       \nendstream",
     };
     const std::string resources =
-        "/Resources<</ColorSpace<</I[/ICCBased 3 0 R]>>/XObject<</P 4 0 R/F 5 0 R>>/ExtGState<</G<</ca 0.999>>>>>>";
+        "/Resources<</ColorSpace<</I[/ICCBased 3 0 R]/DefaultCMYK[/ICCBased 3 0 R]>>/XObject<</P 4 0 R/F 5 0 R>>"
+        "/ExtGState<</G<</ca 0.999>>>>>>";
     std::vector<DRAWN> pages;
     ASSERT_EQ(draw(pdf({{resources + "/Group<</S/Transparency/CS/DeviceRGB>>",
-                         "/F Do q 2 0 0 4 0 0 cm /P Do Q /I cs 0.2 0.4 0.6 0.2 sc 2 0 2 4 re f"}},
+                         "/F Do 0 g /DefaultCMYK cs 0.4 0.2 0.2 0 sc 7 0 1 4 re f "
+                         "q 2 0 0 4 0 0 cm /P Do Q /I cs 0.2 0.4 0.6 0.2 sc 2 0 2 4 re f"}},
                        objects),
                    pages),
               1);
     EXPECT_EQ(pages[0].at(0, 0), (PIXEL{{64, 64, 64, 64}})) << "picture with a profile";
     EXPECT_EQ(pages[0].at(3, 0), (PIXEL{{51, 102, 153, 51}})) << "area with a profile";
     EXPECT_EQ(pages[0].at(6, 0), (PIXEL{{51, 102, 153, 25}})) << "group that blends in RGB";
+    EXPECT_EQ(pages[0].at(7, 0), (PIXEL{{102, 51, 51, 0}})) << "the space that all CMYK has, by its name";
 }
 
 // Where something half transparent lies on a page, its colours mix as light does. What is black ink stays so there.
@@ -196,7 +199,7 @@ TEST_F(PdfFilter, blendsGreysAsColoursOfTheSameLook)
                       group = "/Group<</S/Transparency/CS/DeviceRGB>>",
                       resources = "/Resources<</XObject<</Grey 3 0 R/Colour 4 0 R"
                                   "/GreyGroup 9 0 R/ColourGroup 10 0 R/GreyArea 11 0 R/ColourArea 12 0 R"
-                                  "/GreyInk 13 0 R/ColourInk 14 0 R>>" +
+                                  "/GreyInk 13 0 R/ColourInk 14 0 R/GreySoft 5 0 R/ColourSoft 6 0 R>>" +
                                   states + ">>",
                       size = "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8", soft = "/SMask 7 0 R",
                       grey = "/ColorSpace/DeviceGray", colour = "/ColorSpace/DeviceRGB", greys{"\0\x50", 2},
@@ -214,20 +217,16 @@ TEST_F(PdfFilter, blendsGreysAsColoursOfTheSameLook)
         stream(form, "0 0 0 rg 0 0 0.5 1 re f 0.3137 0.3137 0.3137 rg 0.5 0 0.5 1 re f"),
         stream(size + "/ColorSpace/DeviceCMYK", std::string("\0\0\0\xFF\0\0\0\xFF", 8)),
         stream(size + colour, std::string(6, '\0')),
-        stream(form + "/Resources<</XObject<</GreySoft 5 0 R>>>>", "/GreySoft Do"),
     };
-    const char *const soft_ones = "/GreySoft 5 0 R/ColourSoft 6 0 R/Another 5 0 R", *const drawing_with_one =
-                                                                                        "/Another 15 0 R";
     const struct {
         const char *state, *kind;
         bool blends;
-        const char* more = nullptr;  // that the page lists
+        const char* beside = "";
     } cases[] = {{"/H gs", "", true},
                  {"/M gs", "", true},
                  {"/S gs", "", true},
-                 {"/O gs", "Soft", true, soft_ones},
-                 {"/O gs", "", true, soft_ones},
-                 {"/O gs", "", true, drawing_with_one},
+                 {"/O gs", "Soft", true},
+                 {"/O gs", "", false, "q 0.01 0 0 0.01 7.9 3.9 cm /GreySoft Do Q"},
                  {"/H gs", "Group", true},
                  {"/O gs", "Group", false},
                  {"/H gs /O gs", "", false},
@@ -242,11 +241,8 @@ TEST_F(PdfFilter, blendsGreysAsColoursOfTheSameLook)
             return std::string("q ") + c.state + " 4 0 0 4 " + std::to_string(x) + " 0 cm /" + colours + c.kind +
                    " Do Q ";
         };
-        document.push_back({resources + group, "0.9 0.9 1 rg 0 0 8 4 re f " + place(0, "Grey") + place(4, "Colour")});
-        if (!c.more) continue;
-        PAGE& page = document.back();
-        page.attributes.insert(page.attributes.find("/Grey "), c.more);
-        page.content += "q 0.01 0 0 0.01 7.9 3.9 cm /Another Do Q";
+        document.push_back(
+            {resources + group, "0.9 0.9 1 rg 0 0 8 4 re f " + place(0, "Grey") + place(4, "Colour") + c.beside});
     }
     std::vector<DRAWN> pages;
     ASSERT_EQ(draw(pdf(document, objects), pages), 1);
@@ -371,6 +367,7 @@ TEST_F(PdfFilter, simulatesOverprintingInLight)
         {"cyan behind it", "q /O gs 0 0 0 0 k 0 0 8 4 re f Q 1 0 0 0 k 0 0 8 4 re f", false},
         {"light", "/O gs 1 0 0 0 k 0 0 0 0 re f 0 1 0.2 rg 0 0 8 4 re f", false},
         {"black", "/O gs 0 g 0 0 8 4 re f", false},
+        {"black ink", "/O gs 0 0 0 1 k 0 0 8 4 re f", false},
     };
     pagesetup.colourspace = CS_RGB;
     std::vector<PAGE> document;
@@ -388,4 +385,45 @@ TEST_F(PdfFilter, simulatesOverprintingInLight)
         EXPECT_LT(over.values[2], 120u) << cases[i].what;
     }
     EXPECT_EQ(pages[2 * 5].at(4, 1), (PIXEL{{0, 255, 51}})) << "beside inks, light keeps its colours";
+}
+
+// Alone, Ghostscript drops text that overprints and blends, and the area or the line where both are drawn at once.
+TEST_F(PdfFilter, losesNothingThatOverprints)
+{
+    const std::string
+        resources =
+            "/Resources<</ExtGState<</O<</OP false/op true/OPM 1>>/L<</OP true/op false/OPM 1>>/B<</OP true/op true/OPM 1>>"
+            "/H<</op true/ca 0.5>>>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>",
+        ground = "0.4 0.2 0.2 0 k 0 0 8 4 re f 0 0 0 1 k ", letter = "/F 4 Tf 2 0.6 Td (n) Tj ET",
+        white_line = "0 0 0 0 K 1 w ", area = "2 1 3 2 re B";
+    const struct {
+        const char *what, *group;
+        std::string drawing;
+        bool white_line;
+    } cases[] = {
+        {"text", "", "/O gs BT " + letter, false},
+        {"half transparent text", "/Group<</S/Transparency/CS/DeviceRGB>>", "/H gs BT " + letter, false},
+        {"text in a line", "", "/O gs " + white_line + "2 Tr BT " + letter, true},
+        {"an area in a line", "", "/O gs " + white_line + area, true},
+        {"an area in a line that overprints", "", "/L gs 0 1 0 0 K " + area, false},
+        {"text in a line, where both overprint", "", "/B gs 0 1 0 0 K 1 w 2 Tr BT " + letter, false},
+        {"a picture in the drawing itself", "", "/O gs 3 0 0 2 2 1 cm BI/W 1/H 1/CS/G/BPC 8/F/AHx ID 00> EI", false},
+    };
+    std::vector<PAGE> document;
+    for (const auto& c : cases) document.push_back({resources + c.group, ground + c.drawing});
+    for (const SERVER_COLOURSPACE printer : {CS_CMYK, CS_RGB, CS_GREY}) {
+        pagesetup.colourspace = printer;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(pdf(document), pages, 720, 720), 1);
+        const PIXEL paper = printer == CS_CMYK ? PIXEL{{0, 0, 0, 0}} : PIXEL{{255, 255, 255}};
+        for (std::size_t i = 0; i < std::size(cases); ++i) {
+            SCOPED_TRACE(testing::Message() << cases[i].what << ", printer " << printer);
+            const auto black = [&](unsigned x) {
+                const PIXEL pixel = pages.at(i).at(x, 20);
+                return printer == CS_CMYK ? pixel.values[3] : 255 - pixel.values[0];
+            };
+            EXPECT_GT(black(35), black(3) + 30) << "it is darker than its ground";
+            EXPECT_EQ(pages[i].at(21, 20) == paper, cases[i].white_line);
+        }
+    }
 }

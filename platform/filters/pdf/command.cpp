@@ -98,8 +98,8 @@ std::vector<std::string> preparation(const DRAWING& drawing)
     if (!isForAScreen(drawing) || drawing.blends_light) parts.push_back(tell_pictures);
     if (drawing.blends_light && newer_reader) parts.push_back(take_all_for_blending);
     if (older_reader)
-        parts.insert(parts.end(), {box_missing_characters, tellTextFromAreas(drawing.blends_light), tell_what_blends,
-                                   tell_pictures_that_blend, around_each_picture});
+        parts.insert(parts.end(), {box_missing_characters, tellTextFromAreas(drawing.blends_light), prepare_areas,
+                                   tell_what_blends, tell_pictures_that_blend, around_each_picture});
     if (newer_reader) parts.push_back(warn_at_once);
     return parts;
 }

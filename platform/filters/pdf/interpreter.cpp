@@ -24,8 +24,8 @@ const char* const keep_eps_corner = R"(
     } if
 } >> setpagedevice)";
 
-// So text stays sharp. In pictures and areas the other inks make black deeper, but for areas that follow a text in its
-// colour. As an argument, this would hold for the first page only.
+// So text stays sharp. In pictures and areas the other inks make black deeper. As an argument, this would hold for the
+// first page only.
 const char* const keep_black_text = "<< /TextKPreserve 1 >> setpagedevice";
 
 // Their colours are asked for with intents of their own (preload/black_and_white.h), and converted as others.
@@ -147,9 +147,14 @@ std::string tellTextFromAreas(bool blends_light)
 
 /PDFDEBUG {  % operands count operators name -> the same, and false
     dup xcheck {
+        dup /BT eq {
+            userdict /TextIsLast true put
+            mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark
+        } if
         dup /ID eq { ListPacking } if
+        dup /gs eq { 3 index mark exch { NoteState } stopped pop cleartomark } if
         BlendsLight { NoteWhatBlends } if
-        dup /BT eq { mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark } if
+        TextIsLast { Areas 1 index known { PrepareArea } if } if
         dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if
         BlendsLight { WritingOperators 1 index known { 2 copy known { WriteInGrey } if } if } if
     } if
@@ -157,9 +162,39 @@ std::string tellTextFromAreas(bool blends_light)
 } bind def)";
 }
 
+// In the same way, an area or line that follows a text in its colour would get black ink alone. An empty area before it
+// prevents that.
+//
+// Where an area or a letter and the line around it are drawn at once, and one of them overprints, the other loses inks.
+// So they are drawn one after the other. Letters that are only lines would overprint as their areas do. The reader
+// draws all of these by its own names, which `gput` gives other meanings as long as the graphics state holds.
+const char* const prepare_areas = R"(
+/TextIsLast false def
+/Areas << [ /f /F /f* /B /B* /b /b* /S /s ] { true } forall >> def
+
+/PrepareArea {  % ->
+    userdict /TextIsLast false put
+    mark { gsave { newpath fill } stopped grestore currentblackgeneration setblackgeneration } stopped cleartomark
+} bind def
+
+/OnlyLines false def
+/FillThenStroke {  % name of what draws the area, name of what draws both ->
+    .currentfilloverprint .currentstrokeoverprint or
+    { pop gsave cvx exec grestore S }
+    { exch pop OFFlevels length 0 eq { setsmaskstate fsexec } { pop newpath } ifelse } ifelse
+} bind def
+
+/DrawLinesApart {  % ->
+    { OnlyLines { S } { /f /.fillstroke FillThenStroke } ifelse } /B gput
+    { /f* /.eofillstroke FillThenStroke } /B* gput
+    { true /OnlyLines gput tB false /OnlyLines gput } /tS gput
+} bind def)";
+
 // On pages that blend light, colours that blend are converted apart (light_to_inks.h). The preloaded library does so
 // with black point compensation, whatever Ghostscript asks for. So asking without it is free to say that they blend.
 // What the reader's `gput` defines is a part of the graphics state.
+//
+// These pages have no inks, and text that both overprints and blends would be missing. So nothing overprints there.
 const char* const tell_what_blends = R"(
 /ModeBlends false def
 /MaskBlends false def
@@ -182,7 +217,7 @@ const char* const tell_what_blends = R"(
             dup /Normal ne exch /Compatible ne and /ModeBlends gput
         } if
         dup /SMask knownoget { type /dicttype eq /MaskBlends gput } if
-        pop
+        dup /OP known exch /op known or { DrawLinesApart } if
     } if
 } bind def
 
@@ -195,47 +230,26 @@ const char* const tell_what_blends = R"(
 } bind def
 
 /NoteWhatBlends {  % operand count operators name -> the same, but for the operator that draws a group
-    dup /gs eq { 3 index mark exch { NoteState } stopped pop cleartomark } if
-    Drawing 1 index known { mark { Blends TellWhether } stopped pop cleartomark } if
+    Drawing 1 index known {
+        mark { Blends TellWhether } stopped pop cleartomark
+        false .setfilloverprint false .setstrokeoverprint
+    } if
     dup /Do eq { 2 copy known { DrawGroup } if } if
 } bind def)";
 
 // Large pictures are converted later, when what the state says is forgotten. So grey ones that blend get a colour space
-// of their own. A picture with round corners may stand beside the same one without, and they must look alike: where a
-// page has a grey picture with a soft mask, all grey ones count as blending, but for those of one bit.
+// of their own. Those of one bit that blend beside spot colours are filled with black unless Ghostscript scales them.
 const char* const tell_pictures_that_blend = R"(
 /GreyOfScreen [ /CalGray << /WhitePoint [ 0.9505 1 1.089 ] /Gamma 2.2 >> ] def
 
-/IsSoftGrey {  % picture or drawing -> whether it is a grey picture with a soft mask
-    dup /SMask known exch /ColorSpace knownoget { /DeviceGray eq and } { pop false } ifelse
-} bind def
-
-/LookForSoftGrey {  % resources of the page or of a drawing in it ->
-    /XObject knownoget { {
-        exch pop oforce dup type /dicttype eq { LookedAt 1 index known not } { false } ifelse {
-            LookedAt 1 index true put
-            dup IsSoftGrey { userdict /HasSoftGrey true put } if
-            dup /Resources knownoget { LookForSoftGrey } if
-        } if pop
-    } forall } if
-} bind def
-
-/SeenPage null def
-/PageIsSoft {  % -> whether such a picture belongs to it
-    Page SeenPage ne {
-        userdict /SeenPage Page put
-        userdict /HasSoftGrey false put
-        userdict /LookedAt 10 dict put
-        Page /Resources pget { LookForSoftGrey } if
-    } if
-    HasSoftGrey
-} bind def
-
 /NotePicture {  % picture -> ; its colour space is the current one
     dup /ColorSpace known currentcolorspace 0 get /DeviceGray eq and {
-        dup /SMask known Blends or exch Pixels /BitsPerComponent get 1 gt PageIsSoft and or
-        { GreyOfScreen setcolorspace } if
+        /SMask known Blends or { GreyOfScreen setcolorspace } if
     } { pop } ifelse
+} bind def
+
+/BecomesBlack {  % picture -> whether it would without being scaled
+    dup /ColorSpace known exch Pixels /BitsPerComponent get 1 eq and Blends and userdict /SpotColours known and
 } bind def)";
 
 // The older reader asks for the switch PDFSTOPONERROR before it draws a picture. So two things can be added that it
@@ -264,8 +278,9 @@ const char* const around_each_picture = R"(
     dup mul exch dup mul add sqrt
 } bind def
 
-/ScaleDown {  % picture ->
-    Pixels dup /Width get 1 0 dtransform Length gt 1 index /Height get 0 1 dtransform Length gt or
+/Scale {  % picture ->
+    dup BecomesBlack exch Pixels
+    dup /Width get 1 0 dtransform Length gt 1 index /Height get 0 1 dtransform Length gt or 3 -1 roll or
     { /Interpolate true put } { pop } ifelse
 } bind def
 
@@ -283,7 +298,7 @@ const char* const around_each_picture = R"(
 
 /PDFSTOPONERROR {  % picture procedure -> picture, procedure that looks at the data too, false; else only -> false
     count 1 gt { 1 index type /dicttype eq { 1 index /ImageType known {
-        1 index ScaleDown
+        1 index Scale
         BlendsLight { 1 index mark exch { NotePicture } stopped pop cleartomark } if
         [ exch /exec load 3 index /TellOfCutPicture load /exec load ] cvx
     } if } if } if

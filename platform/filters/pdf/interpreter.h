@@ -22,6 +22,7 @@ extern const char* const announce_plates;  // for these colours, whatever the pa
 // For the older reader. These belong together, in this order.
 extern const char* const box_missing_characters;
 std::string tellTextFromAreas(bool blends_light);
+extern const char* const prepare_areas;
 extern const char* const tell_what_blends;
 extern const char* const tell_pictures_that_blend;
 extern const char* const around_each_picture;

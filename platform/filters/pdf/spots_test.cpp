@@ -178,3 +178,53 @@ TEST_F(PdfFilter, drawsThePlatesOfSpotsWhereverTheyAreNamed)
         }
     }
 }
+
+// A signature on every page of a letter, of which only the second has a spot colour.
+TEST_F(PdfFilter, multipliesLineArtBesideSpots)
+{
+    const std::string resources = "/Resources<</XObject<</P 3 0 R>>/ExtGState<</M<</BM/Multiply>>>>",
+                      gold = "/ColorSpace<</S[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>",
+                      signature = "/M gs q 8 0 0 4 0 0 cm /P Do Q";
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(
+        draw(pdf({{resources + ">>", signature}, {resources + gold + ">>", "/S cs 1 scn 0 0 8 1 re f " + signature}},
+                 {stream("/Subtype/Image/Width 2/Height 1/BitsPerComponent 1/ColorSpace/DeviceGray", "\x40")}),
+             pages, 720, 720),
+        1);
+    EXPECT_EQ(pages.at(1).at(10, 10), (PIXEL{{0, 0, 0, 255, 0}}));
+    EXPECT_EQ(pages[1].at(70, 10), (PIXEL{{0, 0, 0, 0, 0}}));
+}
+
+TEST_F(PdfFilter, keepsVarnishOnBlackLettersThatAreHidden)
+{
+    const std::string resources =
+        "/Resources<</ColorSpace<</S[/Separation/Varnish/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>"
+        "/ExtGState<</O<</op true>>>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>";
+    const std::string letter = "BT /F 2 Tf 3 1.1 Td (n) Tj ET ";
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(
+        draw(pdf({{resources, "0 0 0 rg 1 1 6 2 re f " + letter + "/O gs /S cs 1 scn " + letter}}), pages, 720, 720),
+        1);
+    const PIXEL beside = pages.at(0).at(15, 15);
+    PIXEL letters = pages[0].at(36, 27);
+    EXPECT_EQ(letters.values.at(4), 255u);
+    letters.values[4] = 0;
+    EXPECT_EQ(letters, beside);
+}
+
+// Their lines would overprint as their areas do.
+TEST_F(PdfFilter, drawsLettersOfWhiteLinesBesideSpots)
+{
+    const std::string resources =
+        "/Resources<</ColorSpace<</S[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>"
+        "/ExtGState<</O<</OP false/op true/OPM 1>>/H<</ca 0.5>>>>"
+        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>";
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf({{resources, "0.4 0.2 0.2 0 k 0 0 8 4 re f /S cs 1 scn 0 0 1 1 re f "
+                                    "/O gs 0 0 0 1 k 0 0 0 0 K 1 w "
+                                    "1 Tr BT /F 4 Tf 2 0.6 Td (n) Tj ET"}}),
+                   pages, 720, 720),
+              1);
+    EXPECT_EQ(pages.at(0).at(21, 20), (PIXEL{{0, 0, 0, 0, 0}}));
+    EXPECT_EQ(pages[0].at(35, 20), (PIXEL{{102, 51, 51, 0, 0}}));
+}

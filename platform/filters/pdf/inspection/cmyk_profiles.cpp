@@ -16,6 +16,8 @@ USES CMYKPROFILES::colourSpace(SPACEPLACE place)
 bool CMYKPROFILES::change()
 {
     for (SPACEPLACE& place : with_profile_) place.replace(QPDFObjectHandle::newName("/DeviceCMYK"));
-    for (QPDFObjectHandle& spaces : with_default_) spaces.removeKey("/DefaultCMYK");
+    // The name must stay, since drawings and pictures may use it as that of any other colour space.
+    for (QPDFObjectHandle& spaces : with_default_)
+        spaces.replaceKey("/DefaultCMYK", QPDFObjectHandle::newName("/DeviceCMYK"));
     return !with_profile_.empty() || !with_default_.empty();
 }

@@ -12,6 +12,8 @@ public:
     void handleToken(const QPDFTokenizer::Token& token) final
     {
         if (token.getType() == QPDFTokenizer::tt_inline_image) {
+            write(operation_);  // the blank behind ID
+            operation_.clear();
             writeToken(token);
             return;
         }

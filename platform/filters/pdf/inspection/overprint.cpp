@@ -8,10 +8,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 
 namespace {
 
-constexpr const char *MULTIPLY = "/OverprintAsLight", *NORMAL = "/NoOverprint";  // states that are added
+// States that are added. The last one follows each of the document's that overprints, since Ghostscript drops text that
+// both overprints and blends.
+constexpr const char *MULTIPLY = "/OverprintAsLight", *NORMAL = "/NoOverprint", *OFF = "/OverprintIsOff";
 
 bool isTrue(QPDFObjectHandle state, const char* key)
 {
@@ -43,20 +46,24 @@ public:
     explicit OVERPRINTFILTER(QPDFObjectHandle resources) : resources_(resources) {}
 
 private:
-    enum COLOUR { OTHER, CMYK, NAMED_INK };
+    enum SPACE { OTHER, CMYK, BLACK_INK, OTHER_INK };
+    struct COLOUR {
+        SPACE space = OTHER;
+        bool is_black = false;  // where the space has black ink
+    };
     struct STATE {
-        COLOUR fill = OTHER, stroke = OTHER;
+        COLOUR fill, stroke;
         bool fill_overprints = false, stroke_overprints = false;
         bool keeps_others = false;      // of CMYK, an ink of 0 leaves what is below
         bool blends_otherwise = false;  // the document's own blend mode
         bool multiplies = false;        // it was written so
-        bool text_is_stroked = false;
+        bool fills_text = true, strokes_text = false;
     };
 
     void understand(const std::string& name) override
     {
-        static const std::map<std::string, COLOUR> device{{"g", OTHER}, {"rg", OTHER}, {"k", CMYK}};
-        static const std::map<std::string, COLOUR> device_stroke{{"G", OTHER}, {"RG", OTHER}, {"K", CMYK}};
+        static const std::map<std::string, SPACE> device{{"g", OTHER}, {"rg", OTHER}, {"k", CMYK}};
+        static const std::map<std::string, SPACE> device_stroke{{"G", OTHER}, {"RG", OTHER}, {"K", CMYK}};
         const auto isOneOf = [&](std::initializer_list<const char*> names) {
             return std::ranges::any_of(names, [&](const char* one) { return name == one; });
         };
@@ -65,16 +72,24 @@ private:
         else if (name == "Q" && !saved_.empty()) {
             now_ = saved_.back();
             saved_.pop_back();
-        } else if (name == "gs") setState(named("/ExtGState", operand));
-        else if (device.contains(name)) now_.fill = device.at(name);
-        else if (device_stroke.contains(name)) now_.stroke = device_stroke.at(name);
-        else if (name == "cs") now_.fill = kindOf(operand);
-        else if (name == "CS") now_.stroke = kindOf(operand);
-        else if (name == "Tr") now_.text_is_stroked = operand == "1" || operand == "5";
-        else if (isOneOf({"f", "F", "f*", "B", "B*", "b", "b*"})) multiply(fillOverprints());
+        } else if (name == "gs") {
+            QPDFObjectHandle state = named("/ExtGState", operand);
+            setState(state);
+            if (overprints(state)) operation_ += ' ' + std::string(OFF) + " gs";
+        } else if (device.contains(name)) now_.fill = {device.at(name), isBlack()};
+        else if (device_stroke.contains(name)) now_.stroke = {device_stroke.at(name), isBlack()};
+        else if (name == "cs") now_.fill = {spaceOf(operand), true};
+        else if (name == "CS") now_.stroke = {spaceOf(operand), true};
+        else if (isOneOf({"sc", "scn"})) now_.fill.is_black = isBlack();
+        else if (isOneOf({"SC", "SCN"})) now_.stroke.is_black = isBlack();
+        else if (name == "Tr") {
+            now_.fills_text = operand != "1" && operand != "5";
+            now_.strokes_text = !now_.fills_text || operand == "2" || operand == "6";
+        } else if (isOneOf({"f", "F", "f*"})) multiply(fillOverprints());
         else if (isOneOf({"S", "s"})) multiply(strokeOverprints());
+        else if (isOneOf({"B", "B*", "b", "b*"})) multiply(overprintsBoth());
         else if (isOneOf({"Tj", "TJ", "'", "\""}))
-            multiply(now_.text_is_stroked ? strokeOverprints() : fillOverprints());
+            multiply(!now_.strokes_text ? fillOverprints() : now_.fills_text ? overprintsBoth() : strokeOverprints());
         else if (name == "Do") multiply(isStencil(named("/XObject", operand)) && fillOverprints());
         else if (isOneOf({"sh", "BI"})) multiply(false);
     }
@@ -96,13 +111,22 @@ private:
         now_.multiplies = false;
     }
 
-    COLOUR kindOf(const std::string& name)
+    SPACE spaceOf(const std::string& name)
     {
         QPDFObjectHandle space = named("/ColorSpace", name);
         if (name == "/DeviceCMYK" || space.isNameAndEquals("/DeviceCMYK") || isCmykByProfile(space)) return CMYK;
         if (!space.isArray() || space.getArrayNItems() < 2) return OTHER;
         QPDFObjectHandle kind = space.getArrayItem(0);
-        return kind.isNameAndEquals("/Separation") || kind.isNameAndEquals("/DeviceN") ? NAMED_INK : OTHER;
+        if (!kind.isNameAndEquals("/Separation") && !kind.isNameAndEquals("/DeviceN")) return OTHER;
+        return space.getArrayItem(1).isNameAndEquals("/Black") ? BLACK_INK : OTHER_INK;
+    }
+
+    // Whether the operands are those of full black ink.
+    bool isBlack() const
+    {
+        return !operands_.empty() && std::strtod(operands_.back().c_str(), nullptr) >= 1 &&
+               std::all_of(operands_.begin(), operands_.end() - 1,
+                           [](const std::string& value) { return std::strtod(value.c_str(), nullptr) == 0; });
     }
 
     static bool isStencil(QPDFObjectHandle picture)
@@ -112,7 +136,18 @@ private:
 
     bool fillOverprints() const { return now_.fill_overprints && leavesOthers(now_.fill); }
     bool strokeOverprints() const { return now_.stroke_overprints && leavesOthers(now_.stroke); }
-    bool leavesOthers(COLOUR colour) const { return colour == NAMED_INK || (colour == CMYK && now_.keeps_others); }
+    // An area or letter and the line around it have one blend mode. A white line would vanish if it multiplied.
+    bool overprintsBoth() const { return fillOverprints() && (strokeOverprints() || isFullBlack(now_.stroke)); }
+    // It hides what is below, on paper too. If it multiplied, it would be darker on black, and words that somebody has
+    // blacked out could be read.
+    static bool isFullBlack(COLOUR colour)
+    {
+        return colour.is_black && (colour.space == CMYK || colour.space == BLACK_INK);
+    }
+    bool leavesOthers(COLOUR colour) const
+    {
+        return !isFullBlack(colour) && colour.space != OTHER && (colour.space != CMYK || now_.keeps_others);
+    }
 
     void multiply(bool wanted)
     {
@@ -166,6 +201,7 @@ bool OVERPRINT::change()
         }
         states.replaceKey(MULTIPLY, QPDFObjectHandle::parse("<</BM/Multiply>>"));
         states.replaceKey(NORMAL, QPDFObjectHandle::parse("<</BM/Normal>>"));
+        states.replaceKey(OFF, QPDFObjectHandle::parse("<</OP false/op false>>"));
         if (owner.isStream())
             owner.replaceStreamData(drawing, QPDFObjectHandle::newNull(), QPDFObjectHandle::newNull());
         else owner.replaceKey("/Contents", QPDFObjectHandle::newStream(owner.getOwningQPDF(), drawing));
