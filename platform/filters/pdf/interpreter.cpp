@@ -147,13 +147,13 @@ std::string tellTextFromAreas(bool blends_light)
 
 /PDFDEBUG {  % operands count operators name -> the same, and false
     dup xcheck {
+        dup /ID eq { ListPacking } if
+        dup /gs eq { 3 index mark exch { NoteState } stopped pop cleartomark } if
+        BlendsLight { NoteWhatBlends } if
         dup /BT eq {
             userdict /TextIsLast true put
             mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark
         } if
-        dup /ID eq { ListPacking } if
-        dup /gs eq { 3 index mark exch { NoteState } stopped pop cleartomark } if
-        BlendsLight { NoteWhatBlends } if
         TextIsLast { Areas 1 index known { PrepareArea } if } if
         dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if
         BlendsLight { WritingOperators 1 index known { 2 copy known { WriteInGrey } if } if } if
@@ -166,8 +166,9 @@ std::string tellTextFromAreas(bool blends_light)
 // prevents that.
 //
 // Where an area or a letter and the line around it are drawn at once, and one of them overprints, the other loses inks.
-// So they are drawn one after the other. Letters that are only lines would overprint as their areas do. The reader
-// draws all of these by its own names, which `gput` gives other meanings as long as the graphics state holds.
+// So here they are drawn one after the other. Letters of lines alone would overprint as their areas do, and are drawn
+// as lines of a drawing. The reader calls its procedures for all of these by name (`tB` and `tS` for letters), so
+// `gput` can put others in their place, which hold as long as the graphics state.
 const char* const prepare_areas = R"(
 /TextIsLast false def
 /Areas << [ /f /F /f* /B /B* /b /b* /S /s ] { true } forall >> def
@@ -178,7 +179,7 @@ const char* const prepare_areas = R"(
 } bind def
 
 /OnlyLines false def
-/FillThenStroke {  % name of what draws the area, name of what draws both ->
+/FillThenStroke {  % name of what draws the area, name of what draws both at once ->
     .currentfilloverprint .currentstrokeoverprint or
     { pop gsave cvx exec grestore S }
     { exch pop OFFlevels length 0 eq { setsmaskstate fsexec } { pop newpath } ifelse } ifelse
