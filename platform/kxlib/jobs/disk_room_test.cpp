@@ -115,8 +115,7 @@ TEST_F(Jobs, pagesGiveWayToDocumentsThatArrive)
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT).size(), 4u);
     EXPECT_EQ(KXJobFindByJobIDReadonly(1)->queue, QUEUE_PRINT) << "the printer's next one stays";
     const auto room = KXRoomForSteps(QUEUE_IMAGE);
-    for (const auto& page : KXJobGetGenericQueue(QUEUE_IMAGE))
-        EXPECT_TRUE(room(*page)) << page->name;
+    for (const auto& page : KXJobGetGenericQueue(QUEUE_IMAGE)) EXPECT_TRUE(room(*page)) << page->name;
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT).size(), 4u) << "they need no more than is free again";
 }
 
