@@ -33,7 +33,7 @@ std::string update(const INSTALLATION& installation)
     return contentOf("/proc/" + process + "/cmdline");
 }
 
-// A folder of sources that holds the scripts alone.
+// A folder of sources that holds the scripts alone. It has the owner of the real one, who may own the way there.
 fs::path scriptsBeside(const INSTALLATION& installation)
 {
     const fs::path folder = installation.root.string() + ".sources";
@@ -41,6 +41,7 @@ fs::path scriptsBeside(const INSTALLATION& installation)
     fs::copy(KX_SOURCE "/run", folder);
     fs::copy(KX_SOURCE "/tools", folder / "tools");
     fs::create_directory_symlink(KX_SOURCE "/install", folder / "install");
+    EXPECT_EQ(shell("chown --reference=" + KXShellWord(KX_SOURCE) + " " + KXShellWord(folder)).status, 0);
     return folder;
 }
 
@@ -259,10 +260,10 @@ TEST(Installation, isBuiltAsTheUserWhoHasTheSourcesAlsoByRoot)
     const fs::path folder = scriptsBeside(server), build = folder / "build/release";
     fs::create_directory(build);
     std::ofstream(build / "build.ninja") << "rule user\n  command = id -un >$out\nbuild system: user\n";
+    std::ofstream(folder / "build_it") << ". tools/common.sh; build_targets system\n";
     const std::string word = KXShellWord(folder);
-    const SHELLRESULT update =
-        shell("chown -R nobody " + word + " && " + word + "/run update " + KXShellWord(server.root));
-    EXPECT_EQ(contentOf(build / "system"), "nobody\n") << update.output;
+    const SHELLRESULT built = shell("chown -R nobody " + word + " && cd " + word + " && bash ./build_it");
+    EXPECT_EQ(contentOf(build / "system"), "nobody\n") << built.output;
     fs::remove_all(folder);
 }
 

@@ -206,15 +206,12 @@ TEST_F(Printers, nothingIsAddedWhenTheUserBreaksItOff)
     EXPECT_TRUE(waitUntil([&] { return allItems() == before; })) << allItems();
 }
 
-TEST_F(Printers, isAddedByASecondTryWhenThePowerFailedDuringTheFirst)
+// The power failed before the destination had its printer.
+TEST_F(Printers, isAddedAlthoughAnEarlierTryHasLeftItsDestination)
 {
-    std::thread first([&] { server.client("addprinter A PRO-2000 127.0.0.1:9"); });
-    EXPECT_TRUE(waitUntil([&] { return server.client("items pagesetup").find(" A\n") != std::string::npos; }));
-    server.end(SIGKILL);
-    first.join();
-    server.start();
+    server.client("copy destination SC-P9000 'A (unfinished)'");
     EXPECT_THAT(server.client("addprinter A heron.so"), HasSubstr("Added A"));
-    EXPECT_THAT(server.client("removeprinter A"), HasSubstr("Removed destination A."));
+    EXPECT_THAT(server.client("items destination"), AllOf(HasSubstr(" A\n"), Not(HasSubstr("unfinished"))));
 }
 
 TEST_F(Printers, aPageThatBecomesFilmsIsNotCalledPrinted)

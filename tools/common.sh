@@ -28,7 +28,7 @@ use_installation() {
         exit 1; }
 }
 
-# as_user ID COMMAND...: also a function of these scripts.
+# as_user ID COMMAND...: also a function of these scripts that needs no more of their variables than where the build is.
 as_user() (
     # In a session of its own it can't type commands into root's terminal.
     # Ctrl-C doesn't get there either: it ends this shell, which then ends the command.
@@ -71,17 +71,20 @@ install_packages() {
 build_targets() {
     [ -z "${already_built:-}" ] || return 0
     local log=$build.log notice status builder
-    builder=$(stat -c %u build 2>/dev/null || stat -c %u .)
-    # What root writes there would keep that user from building again. Earlier versions did so.
-    if [ "$(id -u)" = 0 ] && [ "$builder" != 0 ] && getent passwd "$builder" >/dev/null; then
-        [ ! -e build ] || chown -R "$builder" build
+    builder=$(stat -c %u .)
+    # What root writes there would keep that user from building again.
+    if [ "$(id -u)" = 0 ] && [ "$builder" != 0 ] && as_user "$builder" test -w "$top" 2>/dev/null; then
+        # Earlier versions did so. The tests' installations have owners of their own.
+        [ ! -e build ] || find build -path 'build/*/scratch' -prune -o -user 0 -exec chown -h "$builder" {} +
         as_user "$builder" build_targets "$@" || exit
         return
     fi
     mkdir -p build
     [ -w build ] || {
         say "$top/build belongs to $(stat -c %U build). Only that user and root can build there"
+        trap - EXIT  # nothing was broken off
         exit 1; }
+    [ -w ~ ] || export CCACHE_DISABLE=1  # its files lie at home
     if [ ! -f "$build/build.ninja" ]; then
         say "Configuring"
         cmake --preset "$preset" >"$log" 2>&1 || { tail -30 "$log"; exit 1; }
@@ -175,6 +178,6 @@ replace_files() {
     new_files --exclude=./lib/icc . | as_owner tar -xp --keep-directory-symlink --no-overwrite-dir &&
         new_files ./lib/icc | as_owner tar -xp --keep-directory-symlink --skip-old-files &&
         say "$1" | as_owner tee .laid-out >/dev/null || exit 1
-    rm -rf "$staging"
+    rm -rf "$top"/build/staging* 2>/dev/null  # another user's may have to stay
 }
 new_files() { tar -C "$staging$installation" -c "$@"; }

@@ -25,7 +25,7 @@ using namespace std::chrono_literals;
 constexpr int usual_screening = 7;
 constexpr RESOLUTION usual_resolution{600, 600};
 constexpr auto time_between_news = 10s;
-constexpr const char* unfinished = " (unfinished)";  // is added to the destination's name until the printer is complete
+constexpr const char* unfinished = " (unfinished)";  // is added to the destination's name until it has a printer
 
 struct WISHES {
     std::string name, model, address, driver, colours;
@@ -241,6 +241,7 @@ public:
           media_(add<TYPE_MEDIASETUP>(media())), pagesetup_(add<TYPE_PAGESETUP>(pagesetup())),
           options_(server, media_.id, plan)
     {
+        server.ask(KXLP_RENAME_ITEM, one<TYPE_DBREQUEST>({.id = destination_.id, .name = plan.wishes.name}));
     }
 
     void complete()
@@ -266,7 +267,6 @@ public:
             stored.colourspace = result_.colourspace;
         });
         if (*address() && unreachable_.empty()) unreachable_ = whyUnreachable();
-        server_.ask(KXLP_RENAME_ITEM, one<TYPE_DBREQUEST>({.id = destination_.id, .name = plan_.wishes.name}));
     }
 
     void describe() const
@@ -481,20 +481,6 @@ private:
     std::string unreachable_;  // why; empty: it takes a connection
 };
 
-// What is left of an earlier try, if the power failed in the middle of it.
-void removeUnfinished(SERVERCONNECTION& server, const std::string& name)
-{
-    for (const DBASEFILEINFO& destination : itemsOf(server, TYPE_DESTINATION)) {
-        if (destination.name != name + unfinished) continue;
-        const std::vector<DBASEFILEINFO> printers = itemsOf(server, TYPE_PRINTER);
-        const auto printer = std::ranges::find_if(printers, [&](const DBASEFILEINFO& info) {
-            return itemOf<TYPE_PRINTER>(server, info.id).destination_key == destination.key;
-        });
-        if (printer == printers.end()) removeStored(server, destination);
-        else removePrinter(server, {std::to_string(printer->id)});
-    }
-}
-
 }  // namespace
 
 int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -503,10 +489,11 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     const std::string& name = plan.wishes.name;
     plan.driver = chooseDriver(server, plan.wishes.model, plan.wishes.driver);
     plan.colours = coloursFor(plan.driver.info, plan.wishes.colours);
-    removeUnfinished(server, name);
     if (std::ranges::count(itemsOf(server, TYPE_PRINTER), name, &DBASEFILEINFO::name) > 0)
         throw SERVERERROR("There is a printer named \"" + name + "\"; `bin/kxclient removeprinter " + shellWord(name) +
                           "` removes it");
+    for (const DBASEFILEINFO& destination : itemsOf(server, TYPE_DESTINATION))  // the power failed in an earlier try
+        if (destination.name == name + unfinished) removeStored(server, destination);
     for (const unsigned storage_class : {TYPE_DESTINATION, TYPE_MEDIASETUP, TYPE_PAGESETUP})
         checkNameIsFree(server, storage_class, name);
 

@@ -105,7 +105,7 @@ OTHERS othersBeside(const KXJOB& page)
     for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
         for (auto& other : KXJobGetGenericQueue(queue)) {
             if (other->id == page.id || sharesSheet(*other, page)) continue;
-            if (other->status <= JOBSTATUS_WAITING) {
+            if (other->status == JOBSTATUS_WAITING) {
                 auto& first = next.try_emplace(KXJobPrinterId(*other), age(*other)).first->second;
                 first = std::min(first, age(*other));
             }

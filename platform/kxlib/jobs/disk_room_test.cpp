@@ -282,6 +282,21 @@ TEST_F(Jobs, ofASheetStayUntilItIsPrinted)
     EXPECT_EQ(leftOnAFullDisk(), 0u);
 }
 
+TEST_F(Jobs, keepTheirFilesWhileACopyWaitsForAnotherSheet)
+{
+    KXJOB page = withFile(jobIn(QUEUE_NEST, 1), file("spool/1"), 7), sheet = jobIn(QUEUE_PRINT, 2);
+    page.document_page = 1;
+    page.output_pages = {{.type = PAGE_NEST, .files = {{.path = file("raster/1")}}}};
+    sheet.output_pages = {{.type = PAGE_NEST, .page_number = 1}};
+    KXJobAddToQueue(page);
+    KXJobsChange({{.id = 1, .to = along_its_route}}, {sheet});
+    KXJobMakeRoom(std::uint64_t{1} << 60);  // it is found, but that is too much to ask
+    KXJobsChange({{.id = 1, .to = QUEUE_NEST}});
+    KXReadConfiguration(file("etc/kx.conf", "free_space_reserve = 1e9"));
+    KXJobMakeRoom();
+    EXPECT_TRUE(fs::exists("raster/1"));
+}
+
 TEST_F(Jobs, goOnWithAFullDisk)
 {
     KXShutdownJobQueue();

@@ -320,7 +320,8 @@ std::optional<FINISHEDJOB> nextFinishedJob(std::int64_t after)
 bool isOnSheet(unsigned id)
 {
     const std::lock_guard lock(q.mutex);
-    return q.on_sheets.contains(id);
+    const ENTRY* const page = entryOf(id);
+    return page && isFinished(page->row.queue) && q.on_sheets.contains(id);
 }
 
 std::vector<unsigned> jobsFinishedBefore(std::int64_t time)
