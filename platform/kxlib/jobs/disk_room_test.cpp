@@ -6,6 +6,15 @@
 #include "kxlib/net/budget.h"
 #include "tests/support/small_disk.h"
 
+static void putFilesOn(const SMALLDISK& disk)  // documents and pages
+{
+    for (const char* const directory : {"spool", "raster"}) {
+        fs::create_directory(disk.path / directory);
+        fs::remove_all(directory);
+        fs::create_directory_symlink(disk.path / directory, directory);
+    }
+}
+
 TEST_F(Jobs, aPageThatFindsNoRoomIsTriedAloneBeforeItFails)
 {
     const KXJOB first = jobIn(QUEUE_IMAGE, 1), second = jobIn(QUEUE_IMAGE, 2);
@@ -85,11 +94,7 @@ TEST_F(Jobs, pagesGiveWayToDocumentsThatArrive)
     KXShutdownJobQueue();
     const SMALLDISK disk(root / "disk", "40m");  // documents leave 10 MB free
     if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
-    for (const char* const directory : {"spool", "raster"}) {
-        fs::create_directory(disk.path / directory);
-        fs::remove_all(directory);
-        fs::create_directory_symlink(disk.path / directory, directory);
-    }
+    putFilesOn(disk);
     ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     constexpr std::size_t megabyte = 1 << 20;
     for (unsigned id = 1; id <= 10; ++id) {
@@ -139,11 +144,7 @@ TEST_F(Jobs, assetsThatAreKeptCountForFurtherOnes)
     KXShutdownJobQueue();
     const SMALLDISK disk(root / "disk", "40m");
     if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
-    for (const char* const directory : {"spool", "raster"}) {
-        fs::create_directory(disk.path / directory);
-        fs::remove_all(directory);
-        fs::create_directory_symlink(disk.path / directory, directory);
-    }
+    putFilesOn(disk);
     ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     constexpr std::size_t megabyte = 1 << 20;
     // A few bytes that were sent became a large picture.
