@@ -235,13 +235,9 @@ class NEWPRINTER {
 public:
     NEWPRINTER(SERVERCONNECTION& server, const PLAN& plan)
         : server_(server), plan_(plan), destination_(add<TYPE_DESTINATION>(destination(), unfinished)),
-          printer_(add<TYPE_PRINTER>({.flags = PRINTER_ENABLED,
-                                      .destination_key = destination_.key,
-                                      .driver_file_name = plan.driver.info.file_name})),
-          media_(add<TYPE_MEDIASETUP>(media())), pagesetup_(add<TYPE_PAGESETUP>(pagesetup())),
-          options_(server, media_.id, plan)
+          printer_(addPrinterTo(destination_)), media_(add<TYPE_MEDIASETUP>(media())),
+          pagesetup_(add<TYPE_PAGESETUP>(pagesetup())), options_(server, media_.id, plan)
     {
-        server.ask(KXLP_RENAME_ITEM, one<TYPE_DBREQUEST>({.id = destination_.id, .name = plan.wishes.name}));
     }
 
     void complete()
@@ -313,6 +309,15 @@ private:
     template <unsigned Type> DBASEFILEINFO add(ItemOf<Type> item, const char* suffix = "")
     {
         return storeNew(server_, plan_.wishes.name + suffix, PACKETITEM::make<Type>(std::move(item)));
+    }
+
+    DBASEFILEINFO addPrinterTo(const DBASEFILEINFO& destination)
+    {
+        DBASEFILEINFO added = add<TYPE_PRINTER>({.flags = PRINTER_ENABLED,
+                                                 .destination_key = destination.key,
+                                                 .driver_file_name = plan_.driver.info.file_name});
+        server_.ask(KXLP_RENAME_ITEM, one<TYPE_DBREQUEST>({.id = destination.id, .name = plan_.wishes.name}));
+        return added;
     }
 
     DESTINATION destination()
