@@ -238,9 +238,13 @@ TEST(Installation, ofAnotherUserPrintsAllFilesOfALoopUntilCtrlC)
     for (const char* const name : {"first.ps", "second.ps"}) std::ofstream(folder / name) << "%!PS\nshowpage\n";
     ASSERT_EQ(shell("chown -R nobody " + KXShellWord(server.root) + "; chmod 700 " + KXShellWord(folder)).status, 0);
 
+    std::ofstream(folder / "look") << ". tools/common.sh; use_installation installation\n"
+                                      "as_owner bash -c '[ -t 0 ] || [ -t 1 ] || [ -t 2 ] || echo none'\n";
     const std::string begin = "cd " + KXShellWord(folder) +
                               " && already_built=yes preset=" + build.filename().string() +
                               " timeout --foreground 300 ";
+    EXPECT_THAT(shell(begin + "script -qec 'bash ./look' /dev/null").output, HasSubstr("none"))
+        << "on root's terminal its programs could read what root types";
     const std::string loop =
         shell(begin + "script -qec 'ls *.ps | while read file; do ./run $file; done' /dev/null").output;
     EXPECT_THAT(loop, testing::AllOf(HasSubstr("first is printed"), HasSubstr("second is printed")));

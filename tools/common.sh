@@ -46,7 +46,12 @@ as_owner() (
     cd "$installation" 2>/dev/null || exit 1
     [ "$(stat -c '%u %d %i' .)" = "$identity" ] || { say "$installation isn't the directory that it was" >&2; exit 1; }
     exec 9<&-  # what is started here mustn't keep the build's lock
-    if [ "$(id -u)" != 0 ] || [ "$owner" = 0 ]; then "$@"; else as_user "$owner" "$@"; fi
+    if [ "$(id -u)" != 0 ] || [ "$owner" = 0 ]; then "$@"; exit; fi
+    # It never gets root's terminal, where it could swallow a part of what root types next.
+    [ ! -t 0 ] || exec </dev/null
+    [ ! -t 2 ] || exec 2> >(exec cat >&2)
+    if [ -t 1 ]; then as_user "$owner" "$@" | cat; exit "${PIPESTATUS[0]}"; fi
+    as_user "$owner" "$@"
 )
 
 # install_packages SECTION...: only what this machine lacks.
@@ -75,7 +80,7 @@ build_targets() {
     # What root writes there would keep that user from building again.
     if [ "$(id -u)" = 0 ] && [ "$builder" != 0 ] && as_user "$builder" test -w "$top" 2>/dev/null; then
         # Earlier versions did so. The tests' installations have owners of their own.
-        [ ! -e build ] || find build -path 'build/*/scratch' -prune -o -user 0 -exec chown -h "$builder" {} +
+        [ ! -e build ] || find build -path 'build/*/scratch' -prune -o ! -user "$builder" -exec chown -h "$builder" {} +
         as_user "$builder" build_targets "$@" || exit
         return
     fi
@@ -175,9 +180,10 @@ replace_files() {
     [ "$room" -gt "$needed" ] || { say "The disk is too full: that needs $((needed / 1024 + 1)) MB"; exit 1; }
     stop_server
     as_owner rm -f .laid-out
-    new_files --exclude=./lib/icc . | as_owner tar -xp --keep-directory-symlink --no-overwrite-dir &&
-        new_files ./lib/icc | as_owner tar -xp --keep-directory-symlink --skip-old-files &&
+    new_files . ! -path './lib/icc/*' | as_owner tar -xp &&
+        new_files ./lib/icc | as_owner tar -xp --skip-old-files &&
         say "$1" | as_owner tee .laid-out >/dev/null || exit 1
     rm -rf "$top"/build/staging* 2>/dev/null  # another user's may have to stay
 }
-new_files() { tar -C "$staging$installation" -c "$@"; }
+# Without the folders: tar closes those that are there while it works, and a broken-off update would leave them closed.
+new_files() (cd "$staging$installation" && find "$@" ! -type d -print0 | tar -c --null -T -)
