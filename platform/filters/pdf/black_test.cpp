@@ -91,8 +91,8 @@ TEST_F(PdfFilter, printsBlackOfOtherColourSpaces)
         return "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>/ColorSpace<</I[/ICCBased 3 0 R]" +
                more + ">>>>";
     };
-    // The letter is one too. Half of the area is drawn behind it.
-    const std::string square = " 6 0 2 2 re f BT /F 8 Tf 0 -1 Td (n) Tj ET 6 2 2 2 re f";
+    // The letter is one too. Half of the area is drawn behind it, in two parts.
+    const std::string square = " 6 0 2 2 re f BT /F 8 Tf 0 -1 Td (n) Tj ET q 6 2 1 2 re f Q 7 2 1 2 re f";
     pagesetup.device_spots = {{.name = "Gold", .band_type = BAND_METALLIC}};
     for (const SERVER_COLOURSPACE printer : {CS_CMYK, CS_RGB}) {
         pagesetup.colourspace = printer;

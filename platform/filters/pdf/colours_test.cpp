@@ -368,6 +368,7 @@ TEST_F(PdfFilter, simulatesOverprintingInLight)
         {"light", "/O gs 1 0 0 0 k 0 0 0 0 re f 0 1 0.2 rg 0 0 8 4 re f", false},
         {"black", "/O gs 0 g 0 0 8 4 re f", false},
         {"black ink", "/O gs 0 0 0 1 k 0 0 8 4 re f", false},
+        {"black with another ink", "/O gs 0.4 0 0 1 k 0 0 8 4 re f", false},
     };
     pagesetup.colourspace = CS_RGB;
     std::vector<PAGE> document;

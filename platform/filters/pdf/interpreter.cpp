@@ -151,7 +151,7 @@ std::string tellTextFromAreas(bool blends_light)
         dup /gs eq { 3 index mark exch { NoteState } stopped pop cleartomark } if
         BlendsLight { NoteWhatBlends } if
         dup /BT eq {
-            userdict /TextIsLast true put
+            true /TextIsLast gput
             mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark
         } if
         TextIsLast { Areas 1 index known { PrepareArea } if } if
@@ -162,8 +162,9 @@ std::string tellTextFromAreas(bool blends_light)
 } bind def)";
 }
 
-// In the same way, an area or line that follows a text in its colour would get black ink alone. An empty area before it
-// prevents that.
+// In the same way, an area or line that follows a text in its colour would get black ink alone, and so would a stencil.
+// An empty area before it prevents that. Q brings back the text's ink with the graphics state, so whether a text came
+// last is a part of that, too. Many shapes have a state of their own: the empty area before q is one for all of them.
 //
 // Where an area or a letter and the line around it are drawn at once, and one of them overprints, the other loses inks.
 // So here they are drawn one after the other. Letters of lines alone would overprint as their areas do, and are drawn
@@ -171,10 +172,10 @@ std::string tellTextFromAreas(bool blends_light)
 // `gput` can put others in their place, which hold as long as the graphics state.
 const char* const prepare_areas = R"(
 /TextIsLast false def
-/Areas << [ /f /F /f* /B /B* /b /b* /S /s ] { true } forall >> def
+/Areas << [ /q /f /F /f* /B /B* /b /b* /S /s /Do /ID ] { true } forall >> def
 
 /PrepareArea {  % ->
-    userdict /TextIsLast false put
+    false /TextIsLast gput
     mark { gsave { newpath fill } stopped grestore currentblackgeneration setblackgeneration } stopped cleartomark
 } bind def
 
@@ -193,9 +194,10 @@ const char* const prepare_areas = R"(
 
 // On pages that blend light, colours that blend are converted apart (light_to_inks.h). The preloaded library does so
 // with black point compensation, whatever Ghostscript asks for. So asking without it is free to say that they blend.
-// What the reader's `gput` defines is a part of the graphics state.
+// What the reader's `gput` defines is a part of the graphics state. On other pages only pictures ask `Blends`.
 //
-// These pages have no inks, and text that both overprints and blends would be missing. So nothing overprints there.
+// Pages that blend light have no inks, and text that both overprints and blends would be missing. So nothing overprints
+// there.
 const char* const tell_what_blends = R"(
 /ModeBlends false def
 /MaskBlends false def

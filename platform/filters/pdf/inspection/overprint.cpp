@@ -40,7 +40,7 @@ bool hasOverprint(QPDFObjectHandle owner)
     return found;
 }
 
-// Puts one of the two states before each object that needs it.
+// Puts these states where the drawing needs them.
 class OVERPRINTFILTER final : public OPERATIONFILTER {
 public:
     explicit OVERPRINTFILTER(QPDFObjectHandle resources) : resources_(resources) {}
@@ -118,16 +118,13 @@ private:
         if (!space.isArray() || space.getArrayNItems() < 2) return OTHER;
         QPDFObjectHandle kind = space.getArrayItem(0);
         if (!kind.isNameAndEquals("/Separation") && !kind.isNameAndEquals("/DeviceN")) return OTHER;
-        return space.getArrayItem(1).isNameAndEquals("/Black") ? BLACK_INK : OTHER_INK;
+        QPDFObjectHandle ink = space.getArrayItem(1);  // or several, of which black is usually the last
+        if (ink.isArray() && ink.getArrayNItems() > 0) ink = ink.getArrayItem(ink.getArrayNItems() - 1);
+        return ink.isNameAndEquals("/Black") ? BLACK_INK : OTHER_INK;
     }
 
-    // Whether the operands are those of full black ink.
-    bool isBlack() const
-    {
-        return !operands_.empty() && std::strtod(operands_.back().c_str(), nullptr) >= 1 &&
-               std::all_of(operands_.begin(), operands_.end() - 1,
-                           [](const std::string& value) { return std::strtod(value.c_str(), nullptr) == 0; });
-    }
+    // Whether the operands are those of full black ink, whatever else is in it.
+    bool isBlack() const { return !operands_.empty() && std::strtod(operands_.back().c_str(), nullptr) >= 1; }
 
     static bool isStencil(QPDFObjectHandle picture)
     {
