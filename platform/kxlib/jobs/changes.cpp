@@ -350,7 +350,7 @@ bool removeFinishedJob(unsigned id)
 {
     return change([&] {
                const std::optional<JOBROW> row = rowOf(id);
-               return row && isFinished(row->queue) ? remove(id, true) : -1;
+               return row && isFinished(row->queue) && !isOnSheet(id) ? remove(id, true) : -1;
            }) == 0;
 }
 

@@ -15,6 +15,7 @@
 #include <chrono>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <limits>
 #include <map>
 #include <mutex>
@@ -127,6 +128,18 @@ OTHERS othersBeside(const KXJOB& page)
 // Little more than a page had would waste a try for each small one that leaves.
 std::uint64_t notablyMoreThan(std::int64_t had) { return static_cast<std::uint64_t>(had + had / 8); }
 
+// What becomes free when the page gives way. Its size leaves out the previews, which are most of a small page.
+std::uint64_t bytesOnDisk(const KXJOB& page)
+{
+    std::uint64_t bytes = page.size;
+    for (const std::string& preview : {page.imaged_preview, page.rendered_preview}) {
+        std::error_code missing;
+        const std::uintmax_t size = std::filesystem::file_size(preview, missing);
+        if (!missing) bytes += size;
+    }
+    return bytes;
+}
+
 // False: somebody works on the page by now.
 bool letGiveWay(const KXJOB& page, const std::string& to_whom)
 {
@@ -157,14 +170,18 @@ bool makesRoomFor(const KXJOB& page, std::int64_t too_little)
 {
     const std::string& directory = KXGetVariables()->print_dir;
     const auto reserve = static_cast<std::uint64_t>(KXDiskReserve(directory));
+    const std::uint64_t wanted = std::max(reserve, notablyMoreThan(too_little));
     for (;;) {
-        if (makeRoomIn(directory, std::max(reserve, notablyMoreThan(too_little)))) return !isLow();
+        if (makeRoomIn(directory, wanted)) return !isLow();
         if (!KXWhyNotWritable(directory).empty()) {
             warnThatJobsWait(directory);
             return false;
         }
         const OTHERS others = othersBeside(page);
         if (others.behind.empty()) return !others.leave && !isLow() && takesReserve(directory);  // the last try
+        std::uint64_t most = freeBesideFinishedJobs(directory, wanted);
+        for (const auto& other : others.behind) most += bytesOnDisk(*other);
+        if (others.leave && most < wanted) return false;  // first those in front must leave
         const KXJOB& last = *others.behind.back();
         const std::int64_t had = GetFreeDiskSpace(directory) + static_cast<std::int64_t>(last.size);
         std::unique_lock lock(steps.mutex);

@@ -20,7 +20,7 @@ std::optional<FINISHEDJOB> nextFinishedJob(std::int64_t after);
 bool isOnSheet(unsigned id);                            // that is still to be printed
 std::size_t jobsThatName(const std::string& received);  // a file, of which it is the path
 std::vector<unsigned> jobsFinishedBefore(std::int64_t time);
-bool removeFinishedJob(unsigned id);  // with its files; false: it is gone, or no longer finished
+bool removeFinishedJob(unsigned id);  // with its files; false: it is gone, no longer finished, or on a sheet
 void catchUpAfterFullDisk();          // writes the changes that found no room, then makes the reserve again
 
 // Whether the directory's disk has so much room. Finished jobs go for it, the oldest first, but none when all of them

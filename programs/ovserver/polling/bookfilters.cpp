@@ -12,6 +12,7 @@
 #include "shared/render/hosts/plugin_entry.h"
 
 #include <ctime>
+#include <mutex>
 
 namespace {
 
@@ -28,6 +29,10 @@ std::vector<POLLEDSOURCE> polledBooks()
     return sources;
 }
 
+// A filter's first poll notes the key of its new list in it while a client's change is noted there, too. Each reads the
+// filter and stores it again under this lock, or the other's note would be lost.
+std::mutex storing;
+
 // The book filter's stored list; a new one when there is none. A change of the filter by a client meanwhile is kept.
 std::optional<std::vector<BOOK>> bookListOf(const DBASEFILEINFO& info, BOOKFILTER& filter)
 {
@@ -39,6 +44,7 @@ std::optional<std::vector<BOOK>> bookListOf(const DBASEFILEINFO& info, BOOKFILTE
     }
     filter.booklist_key = created->key;
     filter.last_poll = 0;
+    const std::lock_guard lock(storing);
     std::optional<BOOKFILTER> stored = KXGetDBFileUsingId<TYPE_BOOKFILTER>(info.id);
     if (stored) {
         stored->booklist_key = created->key;
@@ -152,6 +158,7 @@ void BookfilterInvalidateJobQueueAndCache(int id, bool deleted)
 {
     const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(id);
     if (!info) return KXLOG(LOG_LEVEL_ERROR, "Cannot find bookfilter id = %d", id);
+    const std::lock_guard lock(storing);
     std::optional<BOOKFILTER> filter = KXGetDBFileUsingId<TYPE_BOOKFILTER>(id);
     if (!filter) return KXLOG(LOG_LEVEL_ERROR, "Cannot load bookfilter id = %d", id);
     if (filter->booklist_key.isSet()) {
