@@ -43,5 +43,5 @@ private:
 
 std::string contentOf(const std::filesystem::path& file);
 bool waitUntil(const std::function<bool()>& done,
-               std::chrono::seconds atMost = std::chrono::seconds(has_sanitizer ? 600 : 120));
+               std::chrono::seconds atMost = std::chrono::seconds(has_sanitizer ? 1800 : 120));
 unsigned testRounds(unsigned usual);  // of a test that repeats itself; KX_TEST_ROUNDS asks for more
