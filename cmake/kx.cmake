@@ -5,6 +5,11 @@ add_link_options(-Wl,--compress-debug-sections=zlib)
 set(CMAKE_LINK_DEPENDS_NO_SHARED ON)    # a change inside a library doesn't link a hundred plug-ins again
 add_compile_definitions(QT_NO_KEYWORDS)
 include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/platform)
+if(CMAKE_SYSTEM_PROCESSOR STREQUAL x86_64)
+    set(KX_X86 ON)      # kxlib/system/processor.h tells the same to the code
+else()
+    add_compile_options(-fsigned-char -ffp-contract=off)    # as on x86-64, so that pages come out the same
+endif()
 
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1")
 set(CMAKE_C_FLAGS_RELEASE "-O2 -g1")
@@ -104,7 +109,7 @@ list(FILTER KX_SOURCES EXCLUDE REGEX "_(test|bench)\\.cpp$|/testing/")
 list(JOIN KX_SOURCES "\n" names)
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/sources.txt CONTENT "${names}\n")
 add_custom_command(OUTPUT ${KX_TREE}/lib/built_from
-    COMMAND sh -c "xargs sha256sum <'${CMAKE_BINARY_DIR}/sources.txt' | sha256sum | cut -c1-64 >'${KX_TREE}/lib/built_from'"
+    COMMAND sh -c [[xargs sha256sum <"$1" | sha256sum | cut -c1-64 >"$2"]] - ${CMAKE_BINARY_DIR}/sources.txt ${KX_TREE}/lib/built_from
     DEPENDS ${KX_SOURCES} ${CMAKE_BINARY_DIR}/sources.txt WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} VERBATIM)
 add_custom_target(built_from DEPENDS ${KX_TREE}/lib/built_from)
 add_dependencies(system built_from)

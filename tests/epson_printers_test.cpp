@@ -69,7 +69,7 @@ class Epson : public testing::Test {
 protected:
     void SetUp() override
     {
-        ASSERT_TRUE(network.works()) << NETWORK::missing;
+        if (!network.works()) GTEST_SKIP() << NETWORK::missing;
         server.useTestClock();
     }
 

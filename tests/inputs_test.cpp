@@ -306,6 +306,8 @@ TEST(DnsSd, printersAreAnnouncedWheneverTheNameServiceStarts)
     if (!name_service.stop()) GTEST_SKIP() << "the machine's own name service can't be stopped";
     SHOP shop;
     shop.publish("Late " + std::to_string(shop.port), INPUT_BONJOUR);
+    const auto complaints = [&] { return countOf(shop.log(), "only while avahi-daemon runs"); };
+    EXPECT_TRUE(waitUntil([&] { return complaints() > 0; }));  // else it finds the name service at its first try
     for (const char* const when : {"after the server", "again"}) {
         name_service.start();
         EXPECT_TRUE(waitUntil(
@@ -318,7 +320,7 @@ TEST(DnsSd, printersAreAnnouncedWheneverTheNameServiceStarts)
             << when;
         name_service.stop();
     }
-    EXPECT_EQ(countOf(shop.log(), "only while avahi-daemon runs"), 1u) << shop.log();
+    EXPECT_EQ(complaints(), 1u) << shop.log();
 }
 
 // The server has a user of its own, and others copy their files in.
@@ -482,8 +484,11 @@ TEST(Crowd, silentConnectionsLeaveRoomForOthers)
     ASSERT_EQ(::prlimit(shop.process(), RLIMIT_NOFILE, &few, nullptr), 0);
     for (const unsigned port : {shop.port, shop.port + 3, shop.port + 7}) {
         std::list<TALK> silent;
-        for (int i = 0; i < 200; ++i) silent.emplace_back(port);
-        EXPECT_TRUE(silent.front().ends()) << "the oldest has given way on " << port;
+        const auto oldestGivesWay = [&] {
+            silent.emplace_back(port);
+            return silent.front().ends(0ms);
+        };
+        EXPECT_TRUE(waitUntil(oldestGivesWay)) << port;
         TALK client(shop.ipp_port);
         client.send(post("/P", printJob("P") + "plot"));
         EXPECT_EQ(ippStatus(client.answer()), 0) << port;

@@ -150,6 +150,8 @@ TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
     fs::rename(server.root / "lib/icc/printers", server.root / "profiles");
     fs::create_directory_symlink("../../profiles", server.root / "lib/icc/printers");
     fs::remove(server.root / "profiles/rgb.icc");
+    fs::remove(server.root / "qt-plugins");
+    fs::create_directory_symlink("elsewhere", server.root / "qt-plugins");  // an earlier version's led to the system's
     ASSERT_EQ(shell(give).status, 0);
     EXPECT_THAT(update(server), HasSubstr("/bin/ovserver"));
     EXPECT_EQ(server.end(0), 0);
@@ -163,6 +165,8 @@ TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
     EXPECT_THAT(contentOf(server.root / "share/applications/orvane-servercontrol.desktop"),
                 HasSubstr("Exec=\"" + (server.root / "bin/servercontrol").string() + '"'));
     EXPECT_THAT(server.client("jobs"), HasSubstr("welcome")) << job;
+    EXPECT_EQ(fs::canonical(server.root / "qt-plugins"), fs::canonical(server.root) / "lib/qt")
+        << "\"rm -rf installation/*/\" empties what it leads to";
     endUpdated(server);
 }
 
@@ -181,6 +185,18 @@ TEST(Installation, isLeftAsItIsWhereAnUpdateIsInterrupted)
     EXPECT_FALSE(fs::exists(server.root / "lock/ovserver.lock")) << update.output;
 }
 
+TEST(Installation, isLaidOutAgainWhereSomebodyHasEmptiedIt)
+{
+    const INSTALLATION server;
+    const std::string preset = fs::path(KX_TREE).parent_path().filename();
+    const std::string lay_out = "cd " KX_SOURCE " && preset=" + preset +
+                                " bash -c '. tools/common.sh; use_installation \"$1\"; lay_out' ./run " +
+                                KXShellWord(server.root);
+    EXPECT_THAT(shell(lay_out).output, HasSubstr("Laying out"));
+    EXPECT_EQ(shell(lay_out + " && rm -rf " + KXShellWord(server.root) + "/*").output, "") << "nothing has changed";
+    EXPECT_THAT(shell(lay_out).output, HasSubstr("Laying out"));
+}
+
 TEST(Installation, canNotMakeRootWriteOrRunAnythingInAnUpdate)
 {
     if (::geteuid() != 0) GTEST_SKIP() << "only root can do what the owner may not";
@@ -192,10 +208,9 @@ TEST(Installation, canNotMakeRootWriteOrRunAnythingInAnUpdate)
     fs::create_symlink(roots / "written", server.root / ".laid-out");
     fs::create_directory(server.root / "lock");
     ASSERT_EQ(shell("cd " + KXShellWord(server.root) +
-                    " && chmod 755 ovtrap && chown -hR nobody . && "
-                    "(exec setpriv --reuid=nobody --clear-groups bash -c 'exec -a $PWD/ovtrap ./ovsleep 300') "
-                    ">/dev/null 2>&1 & echo $! >" +
-                    KXShellWord(server.root / "lock/ovserver.lock"))
+                    " && chmod 755 ovtrap && "
+                    "{ (exec setpriv --reuid=nobody --clear-groups bash -c 'exec -a $PWD/ovtrap ./ovsleep 300') "
+                    ">/dev/null 2>&1 & echo $! >lock/ovserver.lock; } && chown -hR nobody .")
                   .status,
               0);
     EXPECT_THAT(update(server), HasSubstr("/bin/ovserver"));
@@ -268,6 +283,19 @@ TEST(Installation, isBuiltAsTheUserWhoHasTheSourcesAlsoByRoot)
     const std::string word = KXShellWord(folder);
     const SHELLRESULT built = shell("chown -R nobody " + word + " && cd " + word + " && bash ./build_it");
     EXPECT_EQ(contentOf(build / "system"), "nobody\n") << built.output;
+    fs::remove_all(folder);
+}
+
+TEST(Installation, isDownWhenItsKilledServerIsStillListed)
+{
+    INSTALLATION server;
+    const fs::path folder = scriptsBeside(server);
+    fs::create_directory_symlink(server.root, folder / "installation");
+    const std::string ask = KXShellWord(folder / "run") + " status";
+    server.start();
+    EXPECT_THAT(shell(ask).output, HasSubstr("The system is running"));
+    ::kill(server.process(), SIGKILL);  // and nobody collects it, as in a container without an init process
+    EXPECT_TRUE(waitUntil([&] { return shell(ask).output.find("isn't running") != std::string::npos; }));
     fs::remove_all(folder);
 }
 

@@ -104,6 +104,7 @@ TEST_F(PowerCut, losesNoDocumentThatWasAccepted)
          }},
         {"raw port",
          [&](const std::string& document) {
+             waitUntil([&] { return TALK(shop.port + 7).connected(); });  // it opens a moment after the start
              const TALK port(shop.port + 7);
              if (!port.send(document)) return false;
              port.finish();

@@ -92,7 +92,7 @@ TEST(SilentPrinters, areFoundAtTheNewAddressOfTheirName)
 {
     const SHORTPAUSES pauses(20);
     NETWORK network;
-    ASSERT_TRUE(network.works()) << NETWORK::missing;
+    if (!network.works()) GTEST_SKIP() << NETWORK::missing;
     SCRIPTEDPRINTER before(network), after(network);
     INSTALLATION server;
     server.useTestClock();
@@ -128,7 +128,7 @@ TEST(SilentPrinters, areToldOfOnceAndHoldUpNothing)
     kit.set("hpldrlgl");
     kit.set("hplfpsdk", R"({"port": )" + std::to_string(lfp_port) + "}");
     NETWORK network;
-    ASSERT_TRUE(network.works()) << NETWORK::missing;
+    if (!network.works()) GTEST_SKIP() << NETWORK::missing;
     canon::fixture::IVECPRINTER ivec(network);
     SCRIPTEDPRINTER epson(network), garo(network), hp(network), hp_lfp(network), first(network), second(network);
     SCRIPTEDPRINTER* const printers[] = {&epson, &garo, &hp, &hp_lfp};
@@ -203,7 +203,7 @@ TEST(SilentPrinters, leaveTheirJobsToTheOthersOfTheirPool)
 {
     const SHORTPAUSES pauses(20);
     NETWORK network;
-    ASSERT_TRUE(network.works()) << NETWORK::missing;
+    if (!network.works()) GTEST_SKIP() << NETWORK::missing;
     SCRIPTEDPRINTER left(network), right(network);
     const auto switchOn = [](SCRIPTEDPRINTER& printer, int state) {
         printer.onDatagram(161, [state](const std::string& request) {
@@ -264,7 +264,7 @@ TEST(SilentPrinters, keepOnlyThePageThatTheyHaveBegunWith)
 {
     const SHORTPAUSES pauses(20);
     NETWORK network;
-    ASSERT_TRUE(network.works()) << NETWORK::missing;
+    if (!network.works()) GTEST_SKIP() << NETWORK::missing;
     std::atomic<bool> has_paper = true, has_printed = false;
     SCRIPTEDPRINTER left(network), right(network), old(network);
     const auto received = [](const SCRIPTEDPRINTER& printer) { return printer.received(9100).size(); };

@@ -118,10 +118,9 @@ SOAK::SOAK()
 {
     // The small disk ends with this process, whatever happens to that.
     if (::unshare(CLONE_NEWNS) != 0 || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
-        throw std::runtime_error("no right to mount a disk");
+        skipTest("no right to mount a disk");
     fs::create_directories(disk_);
-    if (::mount("tmpfs", disk_.c_str(), "tmpfs", 0, "size=300m") != 0)
-        throw std::runtime_error("no right to mount a disk");
+    if (::mount("tmpfs", disk_.c_str(), "tmpfs", 0, "size=300m") != 0) skipTest("no right to mount a disk");
     std::ofstream(server_.root / "etc/kx.conf", std::ios::app)
         << "spool_directory = disk/spool\nprint_directory = disk/raster\n";
 

@@ -467,11 +467,13 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
             ASSERT_TRUE(waitUntil([&] { return failed() >= kept; }));
         }
     };
+    constexpr std::chrono::seconds soon(has_sanitizer ? 100 : 10);
     const struct {
         const char* what;
         std::function<void()> attack;                               // on each of the two
         std::string server = "10.77.0.1", page = SHOP::small_page;  // how the colleague prints meanwhile
         int failed = 0;                                             // documents of his before that
+        std::chrono::seconds atMost = soon;
     } cases[] = {
         {"a dozen addresses of one computer",
          [&] {
@@ -529,13 +531,14 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
              for (const unsigned port : {raw_port, shop.ipp_port, shop.port, shop.port + 3, shop.http_port})
                  for (int i = 0; i < 1200; ++i) held.emplace_back(port, address).send(i % 2 ? "P" : "x");
          }},
-        {"huge pictures that are sound and take long",
-         [&] {
-             for (int i = 0; i < 2; ++i) TALK(raw_port, address).send(huge);
-             EXPECT_TRUE(waitUntil([&] { return !shop.ids(QUEUE_IMAGE).empty(); }));
-         }},
+        {.what = "huge pictures that are sound and take long",
+         .attack =
+             [&] {
+                 for (int i = 0; i < 2; ++i) TALK(raw_port, address).send(huge);
+                 EXPECT_TRUE(waitUntil([&] { return !shop.ids(QUEUE_IMAGE).empty(); }));
+             },
+         .atMost = 6 * soon},  // on a slow machine they fill the disk, and one of them gets a try alone
     };
-    constexpr std::chrono::seconds soon(has_sanitizer ? 100 : 10);
     std::ptrdiff_t printed = 0;
     for (const auto& c : cases) {
         shop.drop("Queue", "his.ps", SHOP::small_page);
@@ -547,7 +550,7 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
             for (int i = 0; i < c.failed; ++i) TALK(raw_port, c.server).send("nonsense");
             TALK(raw_port, c.server).send(c.page);
         });
-        EXPECT_TRUE(waitUntil(isPrinted, soon)) << c.what;
+        EXPECT_TRUE(waitUntil(isPrinted, c.atMost)) << c.what;
         ++printed;
         held.clear();
         tools.clear();

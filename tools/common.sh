@@ -105,11 +105,14 @@ build_targets() {
 # For as_owner, as are the other functions with relative paths. Where the owner has made a pipe, cat would wait for ever.
 content() { dd if="$1" iflag=nonblock bs=1M status=none 2>/dev/null; }
 
+# An ended process may still be listed, in some containers for ever. Root can't look at more of others' processes there.
+is_running() { [[ $1 =~ ^[0-9]+$ && $(cat "/proc/$1/stat" 2>/dev/null) == *") "[!XZ]* ]]; }
+
 # The process that holds the installation's lock.
 server_process() {
     local id
     id=$(content lock/ovserver.lock)
-    [[ $id =~ ^[0-9]+$ && $(cat "/proc/$id/comm" 2>/dev/null) == ov* ]] && echo "$id"
+    is_running "$id" && [[ $(cat "/proc/$id/comm" 2>/dev/null) == ov* ]] && echo "$id"
 }
 
 # The file and the installation of each systemd unit that starts a server or render node.
@@ -163,7 +166,8 @@ lay_out() {
     [ -n "${identity:-}" ] || use_installation "${installation:-$top/installation}"
     # Its files know their place, so they are also laid out again where it has moved.
     state=$({ say "$installation"; find "$build/tree" "$top/install" -type f -printf '%P %s %T@\n' | LC_ALL=C sort; } | sha256sum)
-    [ "$(as_owner content .laid-out)" = "$state" ] || replace_files "$state"
+    # Who has started over with "rm -rf installation/*" has left that file there.
+    { as_owner test -e bin/ovserver && [ "$(as_owner content .laid-out)" = "$state" ]; } || replace_files "$state"
     exec 9<&-
 }
 

@@ -4,6 +4,7 @@
 #include "kxlib/output/page_data.h"
 
 #include <filesystem>
+#include <mutex>
 
 namespace hp {
 
@@ -15,6 +16,8 @@ std::string PAPERLIST::present() const
 
 int PAPERLIST::store(const std::string& papers) const
 {
+    static std::mutex storing;  // printers of one model often answer at the same moment
+    const std::lock_guard lock(storing);
     return KXReplaceFile(of_model, papers) == 0 ? KXReplaceFile(of_printer, papers) : -1;
 }
 

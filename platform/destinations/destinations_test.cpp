@@ -5,7 +5,9 @@
 #include "kxlib/store/store.h"
 
 #include <algorithm>
+#include <atomic>
 #include <csignal>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -174,5 +176,25 @@ TEST_F(Destinations, folderKeepsOneFileForEachCopy)
     }
     EXPECT_EQ(names, (std::set<std::string>{"two_three_17.prn", "two_three_17_2.prn", "two_three_17_2.bmp",
                                             "two_three_17_2-3.prn"}));
+
+    fs::permissions(folder + "/out", fs::perms(0733));
+    const uid_t root = ::geteuid();
+    ::seteuid(65534);
+    EXPECT_EQ(module.print(job, destination, abort), 0) << "a folder that takes files and lists none";
+    ::seteuid(root);
+
+    std::atomic<bool> was_open = false;
+    const std::jthread watcher([&](const std::stop_token& stop) {
+        while (!stop.stop_requested())
+            for (const char* name : {"two_three_17_2.prn", "two_three_17_2.prn.part"}) {  // he takes all that he sees
+                const std::string path = folder + "/out/" + name;
+                const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+                if (file && ::fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN) was_open = true;
+                ::unlink(path.c_str());
+            }
+    });
+    job.output_pages[0].files.resize(1);
+    for (int i = 0; i < 100; ++i) ASSERT_EQ(module.print(job, destination, abort), 0) << "the file was taken at once";
+    EXPECT_FALSE(was_open) << "who takes only what nobody writes any more would pass it over";
     KXCloseDB();
 }

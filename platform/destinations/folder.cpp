@@ -47,12 +47,12 @@ std::string nameOfCopy(const KXJOB& job, const std::vector<PAGEFILE>& files, std
     return name + ending;
 }
 
-// A file or folder. Once the job is done nobody makes the file again after a power cut.
-bool syncToDisk(const std::string& path)
+// With the names of its files. Once the job is done nobody makes them again after a power cut. Others may have them by
+// now, so a folder that can't be synced, such as one that may only be written to, must not get them a second time.
+void syncToDisk(const std::string& folder)
 {
-    const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    return file &&
-           (::fsync(file.get()) == 0 || errno == EINVAL);  // some file systems have nothing to sync for a folder
+    const UniqueFd names(::open(folder.c_str(), O_RDONLY | O_CLOEXEC));
+    if (names) ::fsync(names.get());
 }
 
 int deliver(const KXJOB& job, const DESTINATION* destination)
@@ -80,13 +80,15 @@ int deliver(const KXJOB& job, const DESTINATION* destination)
     }
     const HELDPATH held(folder);
     if (held && allowedPath(held.real()).empty()) return -1;
-    // The data stream comes last: whoever watches the folder for it finds the other files there.
+    // The data stream comes last: whoever watches the folder for it finds the other files there. He may take each as
+    // soon as it has its name, so it is on the disk by then.
     bool delivered = true;
-    for (std::size_t place = files.size(); delivered && place-- > 0;) {
-        const std::string copy = held.path() + "/" + nameOfCopy(job, files, place);
-        delivered = KX_CopyFile(files[place].path, copy) == 0 && syncToDisk(copy);
+    for (std::size_t place = files.size(); delivered && place-- > 0;)
+        delivered = KX_CopyFile(files[place].path, held.path() + "/" + nameOfCopy(job, files, place), true) == 0;
+    if (delivered) {
+        syncToDisk(held.path() + "/.");
+        return 0;
     }
-    if (delivered && syncToDisk(held.path() + "/.")) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot deliver to folder %s: %s", folder.c_str(), std::strerror(errno));
     return 1;
 }

@@ -58,7 +58,7 @@ int startQt()
     static int argc = 1;
     static char name[] = "ovserver";
     static char* argv[] = {name, nullptr};
-    const std::string plugins = KXDir::findProgramLibResourceDirectory("qt-plugins");
+    const std::string plugins = KXDir::findProgramLibResourceDirectory("qt-plugins/plugins");
     if (plugins.empty()) {
         std::fprintf(stderr, "Could not determine the location of qt-plugins directory\n");
     } else {

@@ -214,10 +214,10 @@ TEST_F(Backup, aRestoreThatIsKilledIsUndoneByTheNextStart)
 
 TEST_F(Backup, isRestoredAndARestoreUndoneWhereLibLiesOnAnotherDisk)
 {
-    if (::geteuid() != 0) GTEST_SKIP() << "only root can mount a disk";
     KXCloseDB();
     const fs::path disk = installation.root / "disk";
-    ASSERT_EQ(shell("mkdir disk && mount -t tmpfs tmpfs disk && mv lib disk && ln -s disk/lib lib").status, 0);
+    if (shell("mkdir disk && mount -t tmpfs tmpfs disk").status != 0) GTEST_SKIP() << "no right to mount a disk";
+    ASSERT_EQ(shell("mv lib disk && ln -s disk/lib lib").status, 0);
     const auto unmount = qScopeGuard([&] { ::umount2(disk.c_str(), MNT_DETACH); });
     ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
     ASSERT_EQ(shell("zcat server.kxb >plain").status, 0);

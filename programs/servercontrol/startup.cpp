@@ -79,7 +79,7 @@ QStringList filesNamed(int argc, char** argv)
 
 void findQtPlugins()
 {
-    const std::string plugins = KXDir::findProgramLibResourceDirectory("qt-plugins");
+    const std::string plugins = KXDir::findProgramLibResourceDirectory("qt-plugins/plugins");
     if (plugins.empty()) {
         std::fputs("Could not determine the location of qt-plugins directory\n", stderr);
         return;

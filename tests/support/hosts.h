@@ -7,11 +7,19 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <fstream>
+#include <gtest/gtest.h>
 #include <list>
 #include <sched.h>
 #include <stdexcept>
 #include <string>
 #include <unistd.h>
+
+// As GTEST_SKIP(), also from what the test calls.
+[[noreturn]] inline void skipTest(const char* reason)
+{
+    [&] { GTEST_SKIP() << reason; }();
+    throw testing::AssertionException({testing::TestPartResult::kSkip, nullptr, -1, reason});  // it is told already
+}
 
 class NETWORK {
     static int here() { return ::open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC); }

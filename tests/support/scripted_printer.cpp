@@ -16,7 +16,7 @@ namespace {
 
 NETWORK& working(NETWORK& network)
 {
-    if (!network.works()) throw std::runtime_error(NETWORK::missing);
+    if (!network.works()) skipTest(NETWORK::missing);
     return network;
 }
 

@@ -52,17 +52,16 @@ public:
 
     // Whether the other side ends the connection without a word; in order, or by a reset, which says that it didn't
     // take what it was sent.
-    bool ends() const { return nextByte() <= 0; }
-    bool endsInOrder() const { return nextByte() == 0; }
+    bool ends(std::chrono::milliseconds atMost) const { return nextByte(atMost) <= 0; }
+    bool endsInOrder() const { return nextByte(patience) == 0; }
 
 private:
     // As recv; 1 also when nothing comes.
-    ssize_t nextByte() const
+    ssize_t nextByte(std::chrono::milliseconds atMost) const
     {
         char byte;
         pollfd end{socket_, POLLIN, 0};
-        return ::poll(&end, 1, int(std::chrono::milliseconds(patience).count())) == 1 ? ::recv(socket_, &byte, 1, 0)
-                                                                                      : 1;
+        return ::poll(&end, 1, int(atMost.count())) == 1 ? ::recv(socket_, &byte, 1, 0) : 1;
     }
 
     static constexpr std::chrono::seconds patience{60};

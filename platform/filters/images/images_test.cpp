@@ -517,7 +517,7 @@ TEST_F(ImageFilter, takesLittleMemoryForWhatASmallFileClaims)
         {"large tiles", large_tiles, too_much},
         {"thousands of texts", pngWithTexts(1000, 2 << 20), too_much},
         {"packed by LZMA", tiffWithLargeDictionary(), too_much},
-        {"packed by Zstandard", tiffOfTiles(16384, 4096, COMPRESSION_ZSTD), too_much},
+        {"packed by Zstandard", tiffOfTiles(65'536, 4096, COMPRESSION_ZSTD), too_much},
         {"too large for a page", pngClaiming(1'000'000, 1'000'000, 9, 9, PNG_INTERLACE_NONE), "too large"},
         {"very long", pngClaiming(1, 2'000'000, 9, 9, PNG_INTERLACE_NONE), "damaged"},
         {"stretched", pngClaiming(1'000'000, 1, 1'000'000, 3, PNG_INTERLACE_NONE), "too far apart"},

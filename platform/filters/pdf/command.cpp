@@ -100,7 +100,7 @@ std::vector<std::string> preparation(const DRAWING& drawing)
     if (older_reader)
         parts.insert(parts.end(), {box_missing_characters, tellTextFromAreas(drawing.blends_light), prepare_areas,
                                    tell_what_blends, tell_pictures_that_blend, around_each_picture});
-    if (newer_reader) parts.push_back(warn_at_once);
+    if (newer_reader) parts.insert(parts.end(), {warn_at_once, end_font_name});
     return parts;
 }
 

@@ -30,7 +30,8 @@ std::string announceOnly(unsigned count);  // `count` plates, for the spot colou
 
 // For the newer reader.
 extern const char* const take_all_for_blending;  // on pages that blend light, since it can't tell what does
-extern const char* const warn_at_once;  // else it says what can't be drawn after the last page, without a number
+extern const char* const warn_at_once;   // else it says what can't be drawn after the last page, without a number
+extern const char* const end_font_name;  // with a zero: else what lies behind it in memory may count as a part of it
 std::string drawAllPlates(unsigned count);
 
 }  // namespace interpreter

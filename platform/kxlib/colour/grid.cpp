@@ -2,6 +2,7 @@
 
 #include "kxlib/colour/cache.h"
 #include "kxlib/system/idle_memory.h"
+#include "kxlib/system/processor.h"
 #include "kxlib/threads/parallel.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 #include "kxlib/colour/inklimit.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/system/processor.h"
 
 #include <algorithm>
 #include <vector>
@@ -72,7 +73,7 @@ template <class Sample>
 }
 
 // The same loops for wider registers; without fused operations, so the bytes are the same.
-[[gnu::target("avx2")]] void limitAvx2(const INKLIMIT& limit, const void* from, void* to, unsigned pixels)
+KX_FOR("avx2") void limitAvx2(const INKLIMIT& limit, const void* from, void* to, unsigned pixels)
 {
     limit.bits == 16 ? limitLine<std::uint16_t>(limit, from, to, pixels)
                      : limitLine<std::uint8_t>(limit, from, to, pixels);

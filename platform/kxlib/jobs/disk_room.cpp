@@ -159,7 +159,7 @@ bool makesRoomForDocument(const std::string& directory, std::uint64_t bytes)
     std::vector<std::shared_ptr<const KXJOB>> behind = othersBeside(arriving).behind;
     const auto free = [&] { return static_cast<std::uint64_t>(GetFreeDiskSpace(directory)); };
     std::uint64_t most = free();
-    for (const auto& page : behind) most += page->size;
+    for (const auto& page : behind) most += bytesOnDisk(*page);
     if (most < bytes) return false;
     for (; free() < bytes && !behind.empty(); behind.pop_back()) letGiveWay(*behind.back(), "a document that arrives");
     return free() >= bytes;

@@ -101,9 +101,10 @@ TEST_F(Jobs, pagesGiveWayToDocumentsThatArrive)
         KXJOB job = withFile(jobIn(QUEUE_PRINT, id), file("spool/" + std::to_string(id)), 7);
         job.printer_id = job.document = 1;
         job.document_page = id;
-        job.size = megabyte;
-        job.output_pages = {{.type = PAGE_PRINT,
-                             .files = {{.path = file("raster/" + std::to_string(id), std::string(megabyte, 'x'))}}}};
+        job.size = megabyte / 2;
+        const std::string path = "raster/" + std::to_string(id), half(job.size, 'x');
+        job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = file(path, half)}}}};
+        job.rendered_preview = file(path + ".preview", half);
         KXJobAddToQueue(job);
     }
     const auto leave = [&](std::size_t free) {
@@ -234,6 +235,20 @@ TEST_F(Jobs, finishedOnesGoByAgeAndForRoom)
         EXPECT_EQ(KXJobFindByJobIDReadonly(++id) != nullptr, c.stays_for_room) << c.what;
         EXPECT_TRUE(!c.received || fs::exists(c.received) == c.stays_for_room) << c.what;
     }
+}
+
+TEST_F(Jobs, finishedOnesGoForRoomOnADiskOfLayersToo)
+{
+    const SMALLDISK upper(root / "upper", "1m");
+    for (const char* const folder : {"lower", "upper/files", "upper/work"}) fs::create_directory(folder);
+    fs::create_directory("spool");
+    const char* const layers = "lowerdir=lower,upperdir=upper/files,workdir=upper/work";
+    if (::mount("overlay", "spool", "overlay", 0, layers) != 0) GTEST_SKIP() << "no file system can be mounted here";
+    KXJobAddToQueue(withFile(jobIn(QUEUE_DONE, 1), file("spool/old"), 7));
+    KXReadConfiguration(file("etc/kx.conf", "free_space_reserve = 1e9"));
+    KXJobMakeRoom();
+    EXPECT_FALSE(KXJobFindByJobIDReadonly(1));
+    ::umount2("spool", MNT_DETACH);
 }
 
 TEST_F(Jobs, ofASheetStayUntilItIsPrinted)

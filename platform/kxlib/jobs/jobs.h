@@ -45,7 +45,10 @@ int KXJobUpdate(unsigned id, const KXJOBEDIT& edit);  // keeps queue and place; 
 //
 // `abort` is the worker's flag, which lives until the job is no longer active. When it is set, the worker gives up and
 // lets the job wait again, whether it was cancelled or the server stops: the queue knows what becomes of it.
-std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen, ABORTFLAG& abort);
+//
+// `printer_id`: the job must still wait for that printer. Since it was seen, it may have been moved to another one and
+// rendered anew.
+std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen, ABORTFLAG& abort, int printer_id = 0);
 // How much a cancel ends of a document, whose pages are jobs of their own. Until its first page is imaged, the job that
 // brought it stands for all of it.
 enum KXCANCELSCOPE : int {

@@ -242,6 +242,9 @@ TEST_F(Jobs, aStepBeginsWithTheJobAsItIsByThen)
     KXJobSetStatus(1, JOBSTATUS_WAITING);
     ASSERT_EQ(KXJobsChange({{.id = 1, .to = QUEUE_RENDER}}), 0);
     EXPECT_FALSE(KXJobTake(*seen, unused)) << "it waits in another queue";
+    ASSERT_EQ(KXJobsChange({{.id = 1, .to = QUEUE_PRINT, .edit = [](KXJOB& job) { job.printer_id = 8; }}}), 0);
+    EXPECT_FALSE(KXJobTake(*seen, unused, 7)) << "it was rendered for another printer meanwhile";
+    EXPECT_TRUE(KXJobTake(*seen, unused, 8));
 }
 
 TEST_F(Jobs, progressIsShownAndUpdatesKeepTheirPlace)

@@ -103,7 +103,7 @@ void jobqueue::endCancelledJobs()
     }
 }
 
-std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen, ABORTFLAG& abort)
+std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen, ABORTFLAG& abort, int printer_id)
 {
     std::shared_ptr<const KXJOB> taken;
     change([&] {
@@ -114,7 +114,7 @@ std::shared_ptr<const KXJOB> KXJobTake(const KXJOB& seen, ABORTFLAG& abort)
             if (!entry || entry->worker || anotherSuspectRuns(entry->row, &abort)) return -1;
             row = entry->row;
             if (row.queue != seen.queue || row.status != seen.status || row.status > JOBSTATUS_WAITING) return -1;
-            if (q.stopped[row.queue]) return -1;
+            if (q.stopped[row.queue] || (printer_id != 0 && row.printer != printer_id)) return -1;
             q.last_turns[{row.queue, printerListOf(row)}] = ++q.turns;
         }
         row.status = JOBSTATUS_ACTIVE;

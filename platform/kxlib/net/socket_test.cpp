@@ -41,7 +41,7 @@ TEST(Socket, bothFamiliesReachOneListener)
 TEST(Socket, aSilentNameServerCostsFewDescriptors)
 {
     const NETWORK network;
-    ASSERT_TRUE(network.works()) << NETWORK::missing;
+    if (!network.works()) GTEST_SKIP() << NETWORK::missing;
     // Whatever address the name server has, it is this socket.
     ASSERT_EQ(std::system("PATH=$PATH:/usr/sbin:/sbin; ip route add local default dev lo"), 0);
     const UniqueFd silent(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));

@@ -2,6 +2,7 @@
 
 #include "kxlib/raster/kernel_table.h"
 #include "kxlib/raster/scratch.h"
+#include "kxlib/system/processor.h"
 
 #include <algorithm>
 #include <cstring>
@@ -211,8 +212,8 @@ KXPROCESSOR kxProcessor()
 KXKERNELS kxKernelsFor(KXPROCESSOR processor)
 {
     KXKERNELS kernels = plain;
-    if (processor >= KX_AVX2) kxAddAvx2(kernels);
-    if (processor >= KX_AVX512) kxAddAvx512(kernels);
+    if (kx_has_faster_forms && processor >= KX_AVX2) kxAddAvx2(kernels);
+    if (kx_has_faster_forms && processor >= KX_AVX512) kxAddAvx512(kernels);
     return kernels;
 }
 

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <emmintrin.h>
 #include <memory>
 #define ZSTD_STATIC_LINKING_ONLY  // for the name of one parameter
 #include <zstd.h>
@@ -59,7 +58,9 @@ template <class Sample> void differences(const u8* from, u8* to, unsigned width)
 
 template <int bytes, class Vector> Vector shifted(Vector samples)
 {
-    return Vector(_mm_slli_si128(__m128i(samples), bytes));
+    using BYTES [[gnu::vector_size(16)]] = u8;
+    constexpr BYTES places{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+    return Vector(__builtin_shuffle(BYTES{}, BYTES(samples), places + u8{16 - bytes}));
 }
 
 // In place. A sample would wait for the one before, so those of a vector are added up in steps of 1, 2, 4 and 8 places.

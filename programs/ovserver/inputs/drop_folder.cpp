@@ -26,7 +26,7 @@ namespace {
 constexpr auto rest = 9s;  // unchanged for longer than this
 // The same where nobody can tell whether a file's writer has finished, and where its end is missing besides.
 constexpr std::chrono::seconds rest_of_unknown = 1min, rest_without_end = 10min;
-constexpr std::int64_t empty_folder_stays = 20;
+constexpr std::int64_t emptied_folder_stays = 20, empty_folder_stays = 24 * 3600;
 constexpr auto scan_without_events = 15s;  // network drives tell of no changes
 constexpr auto after_failed_listing = 5s;
 constexpr int deepest = 32;             // subfolders in subfolders
@@ -41,6 +41,8 @@ bool isBeingDownloaded(const std::string& name)
     constexpr std::string_view endings[] = {".part", ".partial", ".filepart", ".crdownload"};
     return std::ranges::any_of(endings, [&](std::string_view ending) { return name.ends_with(ending); });
 }
+
+std::string folderOf(const std::string& name) { return name.substr(0, name.rfind('/') + 1); }
 
 // Documents of these kinds have a known end, which a part of one lacks.
 bool lacksItsEnd(const UniqueFd& file, std::uint64_t size)
@@ -64,7 +66,7 @@ bool canBeMoved(const fs::path& path)
 {
     struct stat file, spool;
     return ::stat(path.c_str(), &file) == 0 && ::stat(KXGetVariables()->spool_dir.c_str(), &spool) == 0 &&
-           file.st_dev == spool.st_dev && ::access(path.parent_path().c_str(), W_OK) == 0;
+           file.st_dev == spool.st_dev && file.st_nlink == 1 && ::access(path.parent_path().c_str(), W_OK) == 0;
 }
 
 // The folders that etc/kx.conf names need no test.
@@ -154,14 +156,16 @@ DROPFOLDER::CLOCK::time_point DROPFOLDER::pass(CLOCK::time_point now)
     scan(top, "", now);
     if (top) taker_.forgetMissing(top.path(), device_);
     std::erase_if(files_, [this](const auto& entry) { return entry.second.pass != pass_; });
-    std::erase_if(refusals_,
-                  [this](const std::string& name) { return ::access((folder_ + '/' + name).c_str(), F_OK) != 0; });
+    const auto isGone = [this](const std::string& name) { return ::access((folder_ + '/' + name).c_str(), F_OK) != 0; };
+    std::erase_if(refusals_, isGone);
+    std::erase_if(emptied_, isGone);
     for (auto place = files_.begin(); place != files_.end();) {
         auto& [name, file] = *place;
         if (now > file.next_try) {
             file.next_try = now + rest;
             if (!abort_ && take(top, name, file, now)) {
                 if (name.find('/') != name.npos) due(now + 1s);  // the subfolder may be empty now
+                emptied_.insert(folderOf(name));
                 place = files_.erase(place);
                 continue;
             }
@@ -185,9 +189,12 @@ void DROPFOLDER::scan(const HELDPATH& top, const std::string& prefix, CLOCK::tim
     if (!prefix.empty() && entries.empty()) {
         struct stat status;
         if (::stat(folder.c_str(), &status) != 0) return;
-        const std::int64_t stays = status.st_mtime + empty_folder_stays - std::time(nullptr);
+        // Transfer programs make all folders before the files, and give them the times of the originals.
+        const std::int64_t end = emptied_.contains(prefix) ? status.st_mtime + emptied_folder_stays
+                                                           : status.st_ctime + empty_folder_stays,
+                           stays = end - std::time(nullptr);
         if (stays > 0) due(now + std::chrono::seconds(stays));
-        else ::rmdir(folder.c_str());
+        else if (::rmdir(folder.c_str()) == 0) emptied_.insert(folderOf(prefix.substr(0, prefix.size() - 1)));
         return;
     }
     for (const DIRENTRY& entry : entries) {

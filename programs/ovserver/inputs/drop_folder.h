@@ -56,6 +56,7 @@ private:
     FILETAKER taker_;
     std::map<std::string, TRACKED> files_;  // by path below the folder
     std::set<std::string> refusals_;        // paths below the folder
+    std::set<std::string> emptied_;         // subfolders from which files were taken, with a slash at the end
     // Of the pass:
     unsigned pass_ = 0;
     dev_t device_ = 0;             // what lies at the folder's path: a share may come and go

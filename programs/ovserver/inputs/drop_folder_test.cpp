@@ -40,6 +40,25 @@ extern "C" ssize_t copy_file_range(int from, off64_t* from_at, int to, off64_t* 
     return -1;
 }
 
+// Runs once, before a file is moved into the spool.
+static std::function<void()> before_moving;
+extern "C" int rename(const char* from, const char* to) noexcept
+{
+    static const auto real = reinterpret_cast<decltype(&rename)>(::dlsym(RTLD_NEXT, "rename"));
+    if (std::string_view(to).find("/drop/file") != std::string_view::npos)
+        if (const auto event = std::exchange(before_moving, {})) event();
+    return real(from, to);
+}
+
+static bool nothing_goes_back = false;  // as on a full disk
+extern "C" int renameat2(int from_folder, const char* from, int to_folder, const char* to, unsigned flags) noexcept
+{
+    static const auto real = reinterpret_cast<decltype(&renameat2)>(::dlsym(RTLD_NEXT, "renameat2"));
+    if (!nothing_goes_back) return real(from_folder, from, to_folder, to, flags);
+    errno = ENOSPC;
+    return -1;
+}
+
 // A network drive moves what is deleted beside this folder into it.
 static fs::path recycle_bin;
 extern "C" int unlink(const char* path) noexcept
@@ -117,6 +136,35 @@ TEST_F(DropFolderPasses, takeAFileOnceItHasRestedAndIsClosed)
     EXPECT_EQ(takenAt(61s), "") << "each refusal begins its rest again";
     EXPECT_EQ(takenAt(70s), "open;");
     EXPECT_EQ(KXGetDirList(folder).size(), 1u) << "the empty one stays";
+}
+
+TEST_F(DropFolderPasses, takeAFileThatIsSavedAgainMeanwhileOnceItHasRested)
+{
+    drop("poster.pdf");
+    takenAt(0s);
+    before_moving = [&] { drop("poster.pdf", ", and more of it"); };
+    EXPECT_EQ(takenAt(10s), "") << "its writer may go on";
+    takenAt(20s);
+    EXPECT_EQ(takenAt(30s), "poster;");
+    EXPECT_EQ(fs::file_size(last->input_pages[0].received_files[0].path), 23u);
+
+    drop("plan.pdf");
+    takenAt(40s);
+    before_moving = [&] { drop("plan.pdf", ", and more of it"); };
+    nothing_goes_back = true;
+    EXPECT_EQ(takenAt(50s), "plan;") << "it would be lost";
+    nothing_goes_back = false;
+}
+
+TEST_F(DropFolderPasses, leaveTheOriginalOfAHardLinkToItsUser)
+{
+    drop("poster.pdf");
+    fs::create_hard_link(folder / "poster.pdf", "original.pdf");
+    takenAt(0s);
+    EXPECT_EQ(takenAt(10s), "poster;");
+    EXPECT_TRUE(fs::is_empty(folder));
+    std::ofstream("original.pdf", std::ios::app) << " that changes";
+    EXPECT_EQ(fs::file_size(last->input_pages[0].received_files[0].path), 7u);
 }
 
 TEST_F(DropFolderPasses, takeFilesFromNetworkDrivesOnceTheyAreWhole)
@@ -208,6 +256,14 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     EXPECT_EQ(
         left,
         ".hidden.pdf a.pdf.crdownload b.pdf.part c.pdf.partial d.pdf.filepart link.pdf linked pipe.pdf ~$deep.docx ");
+}
+
+TEST_F(DropFolderPasses, leaveAFolderThatIsYetToBeFilled)
+{
+    fs::create_directory(folder / "album");
+    fs::last_write_time(folder / "album", fs::file_time_type::clock::now() - 24h);  // the original's
+    takenAt(0s);
+    EXPECT_TRUE(fs::exists(folder / "album"));
 }
 
 TEST_F(DropFolderPasses, nameAFolderOnceThatTheyPassOver)

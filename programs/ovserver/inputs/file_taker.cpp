@@ -14,6 +14,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <fstream>
 #include <iomanip>
 #include <sstream>
@@ -42,6 +43,13 @@ bool moveToSpool(const fs::path& path, const std::string& spool_path)
     std::error_code error;
     return std::rename(path.c_str(), spool_path.c_str()) == 0 &&
            fs::is_regular_file(fs::symlink_status(spool_path, error));  // else a link took its place at the last moment
+}
+
+// Unless another file has its name by now.
+bool moveBack(const std::string& spool_path, const fs::path& path)
+{
+    if (::renameat2(AT_FDCWD, spool_path.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE) == 0) return true;
+    return errno == EINVAL && std::rename(spool_path.c_str(), path.c_str()) == 0;  // some network drives can't tell
 }
 
 }  // namespace
@@ -120,8 +128,9 @@ std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const 
     const std::string& spool = KXGetVariables()->spool_dir;
     if (::access(spool.c_str(), W_OK) != 0 && errno != ENOENT)
         return std::string("Cannot write to the spool directory: ") + std::strerror(errno);
+    const bool is_there = ::fstat(opened.get(), &now) == 0;  // as it was when it had rested
     const std::string spool_path = GetScratchFile(spool + "/drop/file", spoolEndingFor(name, ".drp"));
-    if (spool_path.empty() || ::fstat(opened.get(), &now) != 0) return "Cannot write to the spool directory";
+    if (spool_path.empty() || !is_there) return "Cannot write to the spool directory";
     KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename()), {source}, spool_path,
                                 static_cast<std::uint64_t>(now.st_size));
     const unsigned id = job.id;
@@ -137,8 +146,12 @@ std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const 
         if (KXJobAddToQueue(std::move(job)) != 0 || KXSyncJobs() != 0) why_not = "Its job can't be stored";
         else if (::fsync(opened.get()) != 0 && errno != EINVAL)
             why_not = std::string("It isn't whole on the disk: ") + std::strerror(errno);
-        else if (!moveToSpool(path, spool_path))
-            why_not = copy(opened, path, name, {now.st_size, now.st_mtim.tv_sec, now.st_mtim.tv_nsec, id}, spool_path);
+        else if (const TAKEN file{now.st_size, now.st_mtim.tv_sec, now.st_mtim.tv_nsec, id};
+                 now.st_nlink > 1 || !moveToSpool(path, spool_path))  // a hard link's original is the user's
+            why_not = copy(opened, path, name, file, spool_path);
+        // Somebody saves it once more, and would go on writing into the spool. What can't go back is printed, not lost.
+        else if (::stat(spool_path.c_str(), &now) == 0 && !isUnchanged(now, file) && moveBack(spool_path, path))
+            why_not = "It was changed while it was taken";
     }
     if (!why_not.empty()) {
         KXJobRemove(id);

@@ -3,7 +3,7 @@
 // nothing:
 // 1. The job enters the spool queue. As long as it lacks its document, the next start removes it.
 // 2. The document is moved into the spool.
-// Where it can't be moved, as from another disk, it is copied:
+// Where it can't be moved, as from another disk or when it has another name elsewhere, it is copied:
 // 1. The file is entered in a list, with the number of its job.
 // 2. The document is copied and then removed from the folder. After a start, a listed file whose job has it is removed
 //    when it is seen, since the drive may come later.

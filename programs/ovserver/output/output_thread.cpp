@@ -281,7 +281,7 @@ void KXOutputThread(int printer_id, const ABORTFLAG& abort)
             continue;
         }
         ABORTFLAG abort_job = 0;
-        if (const auto job = KXJobTake(*next, abort_job)) {
+        if (const auto job = KXJobTake(*next, abort_job, printer_id)) {
             const KXSTEPLOG log(job->id);
             KXJOB copy = *job;
             if (!guarded([&] { printJob(printer_id, *printer, copy, log, breaks, abort_job); })) failJob(copy, log);
