@@ -187,14 +187,18 @@ TEST(Installation, isLeftAsItIsWhereAnUpdateIsInterrupted)
 
 TEST(Installation, isLaidOutAgainWhereSomebodyHasEmptiedIt)
 {
-    const INSTALLATION server;
-    const std::string preset = fs::path(KX_TREE).parent_path().filename();
+    INSTALLATION server;
+    const std::string preset = fs::path(KX_TREE).parent_path().filename(), root = KXShellWord(server.root);
     const std::string lay_out = "cd " KX_SOURCE " && preset=" + preset +
-                                " bash -c '. tools/common.sh; use_installation \"$1\"; lay_out' ./run " +
-                                KXShellWord(server.root);
+                                " bash -c '. tools/common.sh; use_installation \"$1\"; lay_out' ./run " + root;
     EXPECT_THAT(shell(lay_out).output, HasSubstr("Laying out"));
-    EXPECT_EQ(shell(lay_out + " && rm -rf " + KXShellWord(server.root) + "/*").output, "") << "nothing has changed";
-    EXPECT_THAT(shell(lay_out).output, HasSubstr("Laying out"));
+    EXPECT_EQ(shell(lay_out).output, "") << "nothing has changed";
+    EXPECT_THAT(shell("rm -rf " + root + "/lib; " + lay_out).output, HasSubstr("Laying out"));
+    server.start();
+    EXPECT_THAT(shell("rm -rf " + root + "/*; " + lay_out).output, HasSubstr("Stopping the server"))
+        << "it would keep its ports from the next one";
+    EXPECT_EQ(server.end(0), 0);
+    EXPECT_TRUE(fs::exists(server.root / "bin/ovserver"));
 }
 
 TEST(Installation, canNotMakeRootWriteOrRunAnythingInAnUpdate)

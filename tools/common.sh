@@ -106,13 +106,19 @@ build_targets() {
 content() { dd if="$1" iflag=nonblock bs=1M status=none 2>/dev/null; }
 
 # An ended process may still be listed, in some containers for ever. Root can't look at more of others' processes there.
-is_running() { [[ $1 =~ ^[0-9]+$ && $(cat "/proc/$1/stat" 2>/dev/null) == *") "[!XZ]* ]]; }
+# One whose first thread has ended holds its files until the last one has.
+is_running() { [[ $1 =~ ^[0-9]+$ && $(cat "/proc/$1/task/"*/stat 2>/dev/null) == *") "[!XZ]* ]]; }
 
 # The process that holds the installation's lock.
 server_process() {
     local id
     id=$(content lock/ovserver.lock)
-    is_running "$id" && [[ $(cat "/proc/$id/comm" 2>/dev/null) == ov* ]] && echo "$id"
+    is_running "$id" && [[ $(cat "/proc/$id/comm" 2>/dev/null) == ov* ]] && echo "$id" && return
+    # After "rm -rf installation/*" it goes on without its lock, and keeps the next one from its ports.
+    for id in $(grep -ls '^ov' /proc/[0-9]*/comm | cut -d/ -f3); do
+        [[ $(readlink "/proc/$id/exe") == "$PWD/bin/ov"*" (deleted)" ]] && echo "$id" && return
+    done
+    return 1
 }
 
 # The file and the installation of each systemd unit that starts a server or render node.
@@ -166,8 +172,9 @@ lay_out() {
     [ -n "${identity:-}" ] || use_installation "${installation:-$top/installation}"
     # Its files know their place, so they are also laid out again where it has moved.
     state=$({ say "$installation"; find "$build/tree" "$top/install" -type f -printf '%P %s %T@\n' | LC_ALL=C sort; } | sha256sum)
-    # Who has started over with "rm -rf installation/*" has left that file there.
-    { as_owner test -e bin/ovserver && [ "$(as_owner content .laid-out)" = "$state" ]; } || replace_files "$state"
+    # Who has started over with "rm -rf installation/*", or has removed only lib, has left that file there.
+    { as_owner test -e bin/ovserver -a -e lib/built_from && [ "$(as_owner content .laid-out)" = "$state" ]; } ||
+        replace_files "$state"
     exec 9<&-
 }
 
