@@ -61,11 +61,10 @@ std::uint64_t bytesOn(dev_t disk, const std::vector<std::string>& paths)
 {
     std::uint64_t bytes = 0;
     for (const std::string& path : paths) {
+        // Where a disk has layers, as in some containers, only its folders have its number.
         struct stat file, folder;
-        if (::stat(path.c_str(), &file) != 0) continue;
-        // Where a disk has layers, as in some containers, its files have another number than their folders.
-        if (file.st_dev == disk ||
-            (::stat(std::filesystem::path(path).parent_path().c_str(), &folder) == 0 && folder.st_dev == disk))
+        if (::stat(path.c_str(), &file) == 0 &&
+            ::stat(std::filesystem::path(path).parent_path().c_str(), &folder) == 0 && folder.st_dev == disk)
             bytes += static_cast<std::uint64_t>(file.st_size);
     }
     return bytes;
