@@ -142,17 +142,20 @@ RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
     return DONE;
 }
 
-// False: somebody else works on one of them.
+// False: somebody else works on one of them, or it was rendered anew since the sheet was planned, maybe for another
+// printer.
 bool join(JOINEDJOB& joined)
 {
     ABORTFLAG abort = 0;  // also when only one of them is cancelled: the others make a sheet without it
     std::vector<unsigned> taken;
+    bool as_planned = true;
     for (auto& source : joined.sources)
         if (const auto job = KXJobTake(*source, abort)) {
             taken.push_back(job->id);
+            as_planned = as_planned && job->output_pages == source->output_pages;
             source = job;  // which may have got copies back from a sheet meanwhile
         }
-    const bool took_all = taken.size() == joined.sources.size();
+    const bool took_all = as_planned && taken.size() == joined.sources.size();
     const RESULT result = took_all ? makeJoinedJob(joined, abort) : ABORTED;
     if (result != DONE) letWait(taken, result == WAITS_FOR_ROOM ? room_on_the_disk : "");
     if (result == TOO_LARGE) return join(*joined.firstHalf());

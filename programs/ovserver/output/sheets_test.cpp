@@ -176,6 +176,27 @@ TEST_F(Sheets, failuresAndStopsLeaveTheJobsAsTheyWere)
     EXPECT_EQ(printFiles(), files);
 }
 
+TEST_F(Sheets, aPageThatIsMovedWhileItsSheetBeginsIsNotOnIt)
+{
+    const unsigned stays = add({"stays", 20, 3, 'a'}, "contone", QUEUE_NEST),
+                   moved = add({"moved", 20, 3, 'b'}, "contone", QUEUE_NEST);
+    ASSERT_TRUE(until(idle));
+    stop();
+    KXShutdownJobQueue();
+    const auto moveOnce = [&, done = false](unsigned id, const OWNERSHIP*, unsigned) mutable {
+        if (id != stays || std::exchange(done, true)) return;
+        KXJobUpdate(moved, [&](KXJOB& job) {
+            job.printer_id = printer("levels");
+            job.output_pages[0].files[0].path = "raster/rendered for another printer";
+        });
+    };
+    ASSERT_EQ(KXInitialiseJobQueue({.job_changed = moveOnce}), 0);
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
+    EXPECT_TRUE(until([] { return names(QUEUE_PRINT) == "stays 1; "; })) << names(QUEUE_PRINT);
+    EXPECT_EQ(names(QUEUE_NEST), "moved 1; ");
+}
+
 // The server is killed while it writes a sheet: here the files of that moment come back.
 TEST_F(Sheets, aStartRemovesTheSheetThatAKillLeft)
 {
