@@ -274,6 +274,21 @@ TEST_F(PrinterChanges, aJobGoesToAnotherPrinter)
         }
 }
 
+TEST_F(PrinterChanges, aPageThatIsPrintedWhileOthersAreMovedStaysDone)
+{
+    const unsigned first = bringTo(BEFORE_PRINTING), second = bringTo(BEFORE_PRINTING);
+    stopServer();
+    KXShutdownJobQueue();
+    const auto printSecond = [=, done = false](unsigned id, const OWNERSHIP*, unsigned) mutable {
+        if (id == first && !std::exchange(done, true)) KXJobPushNextQueue(second);
+    };
+    ASSERT_EQ(KXInitialiseJobQueue({.job_changed = printSecond}), 0);
+    const auto staying = renderAgain({first, second}, b.key);
+    EXPECT_TRUE(staying.size() == 1 && staying.contains(second));
+    EXPECT_EQ(KXJobFindByJobIDReadonly(first)->queue, QUEUE_RENDER);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(second)->queue, QUEUE_DONE);
+}
+
 TEST_F(PrinterChanges, aHeldOrMovedJobStaysWithItsPrinter)
 {
     const auto pool = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("both", {.members = {{.key = a.key}, {.key = b.key}}});

@@ -25,6 +25,8 @@ namespace {
 
 using JOB = std::shared_ptr<const KXJOB>;
 
+constexpr const char* has_ended = "it has ended; print its file once more";
+
 bool isImaged(const KXJOB& job) { return job.queue != QUEUE_AUTODETECT && job.queue != QUEUE_IMAGE; }
 
 // Earlier versions made an asset of a document that a start had rescued, when somebody released it.
@@ -86,6 +88,7 @@ const char* goOn(const GROUP& group, const NEXTSTEP& next)
     };
     for (const auto& [id, copies] : group.pages) {
         const JOB page = KXJobFindByJobIDReadonly(id);
+        if (page && copies == 0 && hasEnded(*page)) return has_ended;  // since somebody asked for it
         const bool gave_way = page && isImaged(*page) && !imagedPageOf(*page);
         if (!page || (gave_way && !canBeImagedAgain(*page))) return "not all of its pages are there any more";
         const bool is_held = page->status == JOBSTATUS_HELD && !hasEnded(*page) && !isAsked(id);
@@ -212,8 +215,7 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
     std::map<unsigned, const char*> staying;
     for (const unsigned id : job_ids) {
         const JOB job = KXJobFindByJobIDReadonly(id);
-        if (!job || (std::ranges::count(unfinished, job->queue) == 0 && !isRescuedAsset(*job)))
-            staying[id] = "it has ended; print its file once more";
+        if (!job || (std::ranges::count(unfinished, job->queue) == 0 && !isRescuedAsset(*job))) staying[id] = has_ended;
         else if (job->status == JOBSTATUS_ACTIVE) staying[id] = is_busy;
         else if (pool.isSet() && (job->pool_key != pool || job->status != JOBSTATUS_WAITING))
             staying[id] = is_busy;  // somebody has moved or held it since the pool chose
