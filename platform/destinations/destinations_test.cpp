@@ -12,6 +12,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <set>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -177,6 +178,18 @@ TEST_F(Destinations, folderKeepsOneFileForEachCopy)
     EXPECT_EQ(names, (std::set<std::string>{"two_three_17.prn", "two_three_17_2.prn", "two_three_17_2.bmp",
                                             "two_three_17_2-3.prn"}));
 
+    fs::remove_all(folder + "/out");
+    std::ofstream(folder + "/print.prn", std::ios::binary) << std::string(content.size() + 1, 'x');
+    rlimit usual, full;
+    ::getrlimit(RLIMIT_FSIZE, &usual);
+    full = {.rlim_cur = content.size(), .rlim_max = usual.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_EQ(module.print(job, destination, abort), 1);
+    ::setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_TRUE(fs::is_empty(folder + "/out")) << "with each try, the files that fit would come again";
+
     fs::permissions(folder + "/out", fs::perms(0733));
     const uid_t root = ::geteuid();
     ::seteuid(65534);
@@ -186,7 +199,7 @@ TEST_F(Destinations, folderKeepsOneFileForEachCopy)
     std::atomic<bool> was_open = false;
     const std::jthread watcher([&](const std::stop_token& stop) {
         while (!stop.stop_requested())
-            for (const char* name : {"two_three_17_2.prn", "two_three_17_2.prn.part"}) {  // he takes all that he sees
+            for (const char* name : {"two_three_17_2.prn", ".two_three_17_2.prn.part"}) {  // he takes all that he sees
                 const std::string path = folder + "/out/" + name;
                 const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
                 if (file && ::fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN) was_open = true;

@@ -6,6 +6,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/held_path.h"
 #include "kxlib/files/unique_fd.h"
+#include "kxlib/log/step.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/threads/guarded.h"
 #include "kxlib/store/store.h"
@@ -14,7 +15,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
+#include <deque>
 #include <fcntl.h>
 #include <filesystem>
 #include <span>
@@ -46,6 +49,70 @@ std::string nameOfCopy(const KXJOB& job, const std::vector<PAGEFILE>& files, std
         name.append("-").append(std::to_string(place + 1));
     return name + ending;
 }
+
+// A copy of a print file, for a folder from which others take whatever they see. So it gets a name there once it is
+// whole and on the disk. Who has it then must not get it again.
+class COPY {
+public:
+    COPY(const std::string& source, const std::string& folder, const std::string& name)
+        : source_(source), folder_(folder + "/"), name_(folder_ + name), own_(source + ".part"),
+          hidden_(folder_ + "." + name + ".part")
+    {
+    }
+    COPY(const COPY&) = delete;
+    ~COPY()
+    {
+        if (!first_name_.empty()) ::unlink(first_name_.c_str());
+    }
+
+    bool write()
+    {
+        const UniqueFd from(::open(source_.c_str(), O_RDONLY | O_CLOEXEC));
+        return from && make() && KXCopyContent(from.get(), file_.get()) == 0 &&
+               (::fsync(file_.get()) == 0 || errno == EINVAL);  // some file systems have nothing to sync
+    }
+
+    // The file is renamed, since many wait for that, and a repeated delivery replaces its own file.
+    bool publish()
+    {
+        const bool nameless = first_name_.empty();
+        if (nameless && !link(own_) && !link(hidden_)) return false;
+        file_.reset();  // some take only what nobody has open
+        const bool renamed = std::rename(first_name_.c_str(), name_.c_str()) == 0;
+        // Some see hidden files, too. One that had no name before was whole when they took it.
+        if (!renamed && !(errno == ENOENT && nameless && first_name_ == hidden_)) return false;
+        first_name_.clear();
+        return true;
+    }
+
+private:
+    // It is made in the folder, whose group and rights it gets, and has no name if the file system can do that. Network
+    // drives may be unable to name it later. A file with a name is written beside its source, if that is the same disk.
+    bool make()
+    {
+        ::unlink(hidden_.c_str());  // others may have put a link there
+        if (!isPathOnNetworkDrive(folder_))
+            file_.reset(::open(folder_.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0660));
+        if (file_) return true;
+        file_.reset(::open(hidden_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660));
+        if (!file_) return false;
+        first_name_ = std::rename(hidden_.c_str(), own_.c_str()) == 0 ? own_ : hidden_;
+        return true;
+    }
+
+    bool link(const std::string& name)
+    {
+        const std::string file = "/proc/self/fd/" + std::to_string(file_.get());
+        if (::linkat(AT_FDCWD, file.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0) return false;
+        first_name_ = name;
+        return true;
+    }
+
+    const std::string source_, folder_, name_;
+    const std::string own_, hidden_;  // the names that it may have before
+    std::string first_name_;          // which of them it has; empty: none
+    UniqueFd file_;
+};
 
 // With the names of its files. Once the job is done nobody makes them again after a power cut. Others may have them by
 // now, so a folder that can't be synced, such as one that may only be written to, must not get them a second time.
@@ -80,16 +147,20 @@ int deliver(const KXJOB& job, const DESTINATION* destination)
     }
     const HELDPATH held(folder);
     if (held && allowedPath(held.real()).empty()) return -1;
-    // The data stream comes last: whoever watches the folder for it finds the other files there. He may take each as
-    // soon as it has its name, so it is on the disk by then.
+    // The data stream comes last: whoever watches the folder for it finds the other files there. None appears before
+    // all are written, or a full disk would bring the first ones again with each try.
+    std::deque<COPY> copies;
     bool delivered = true;
     for (std::size_t place = files.size(); delivered && place-- > 0;)
-        delivered = KX_CopyFile(files[place].path, held.path() + "/" + nameOfCopy(job, files, place), true) == 0;
+        delivered = copies.emplace_back(files[place].path, held.path(), nameOfCopy(job, files, place)).write();
+    for (COPY& copy : copies) delivered = delivered && copy.publish();
     if (delivered) {
         syncToDisk(held.path() + "/.");
         return 0;
     }
-    KXLOG(LOG_LEVEL_ERROR, "Cannot deliver to folder %s: %s", folder.c_str(), std::strerror(errno));
+    const int reason = errno;
+    KXNoteWriteError(reason);
+    KXLOG(LOG_LEVEL_ERROR, "Cannot deliver to folder %s: %s", folder.c_str(), std::strerror(reason));
     return 1;
 }
 

@@ -252,34 +252,28 @@ FILEUSE kxopen_excl(const std::string& path, UniqueFd& file)
 
 int LockFileNonBlocking_KX(int descriptor) { return ::flock(descriptor, LOCK_EX | LOCK_NB); }
 
-int KX_CopyFile(const std::string& source, const std::string& destination, bool for_others)
+int KXCopyContent(int from, int to)
+{
+    ssize_t copied;
+    while ((copied = ::copy_file_range(from, nullptr, to, nullptr, std::size_t(1) << 30, 0)) > 0) {}
+    if (copied < 0 && (errno == EXDEV || errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP))
+        while ((copied = ::sendfile(to, from, nullptr, std::size_t(1) << 30)) > 0) {}
+    return copied == 0 ? 0 : -1;
+}
+
+int KX_CopyFile(const std::string& source, const std::string& destination)
 {
     const UniqueFd from(::open(source.c_str(), O_RDONLY | O_CLOEXEC));
     if (!from) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot read %s: %s", source.c_str(), std::strerror(errno));
         return -1;
     }
-    // Others take what isn't hidden, and what they see being closed. So the file gets a name late, where that can be.
-    const std::size_t name = destination.rfind('/') + 1;
-    const std::string folder = destination.substr(0, name),
-                      beside = folder + (for_others ? "." : "") + destination.substr(name) + ".part";
+    const std::string beside = destination + ".part";
     ::unlink(beside.c_str());  // in a folder that others write to, it may be a link
-    const bool may_lack_name = for_others && !isPathOnNetworkDrive(folder);  // not all drives can name it later
-    UniqueFd to(may_lack_name ? ::open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0660) : -1);
-    const bool has_name = !to;
-    if (has_name) to.reset(::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660));
-    ssize_t copied = -1;
-    if (to) {
-        while ((copied = ::copy_file_range(from.get(), nullptr, to.get(), nullptr, std::size_t(1) << 30, 0)) > 0) {}
-        if (copied < 0 && (errno == EXDEV || errno == EINVAL || errno == ENOSYS || errno == EOPNOTSUPP))
-            while ((copied = ::sendfile(to.get(), from.get(), nullptr, std::size_t(1) << 30)) > 0) {}
-    }
-    // some file systems have nothing to sync
-    if (copied == 0 && for_others && ::fsync(to.get()) != 0 && errno != EINVAL) copied = -1;
-    if (copied == 0 && !has_name)
-        copied = ::linkat(AT_FDCWD, ("/proc/self/fd/" + std::to_string(to.get())).c_str(), AT_FDCWD, beside.c_str(),
-                          AT_SYMLINK_FOLLOW);
-    if (copied == 0 && ::close(to.release()) == 0 && std::rename(beside.c_str(), destination.c_str()) == 0) return 0;
+    UniqueFd to(::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0660));
+    if (to && KXCopyContent(from.get(), to.get()) == 0 && ::close(to.release()) == 0 &&
+        std::rename(beside.c_str(), destination.c_str()) == 0)
+        return 0;
     const int reason = errno;
     KXNoteWriteError(reason);
     ::unlink(beside.c_str());

@@ -35,6 +35,6 @@ bool isPathOnNetworkDrive(const std::string& path);
 enum FILEUSE { FILE_FREE, FILE_IN_USE, FILE_USE_UNKNOWN, FILE_NOT_ALLOWED };
 FILEUSE kxopen_excl(const std::string& path, UniqueFd& file);  // `file` can be read if it is free or that is unknown
 int LockFileNonBlocking_KX(int descriptor);  // the lock belongs to the open file, so no child keeps it
-// Whole or not at all. `for_others`: who takes it from its folder at once has it whole, and it outlives a power cut.
-int KX_CopyFile(const std::string& source, const std::string& destination, bool for_others = false);
-std::string getOSTempDirectory();  // TMPDIR, else "/tmp"
+int KXCopyContent(int from, int to);         // of open files; -1: errno tells why
+int KX_CopyFile(const std::string& source, const std::string& destination);  // whole or not at all
+std::string getOSTempDirectory();                                            // TMPDIR, else "/tmp"
