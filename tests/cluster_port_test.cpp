@@ -8,6 +8,7 @@
 #include "shared/daemon/job_needs.h"
 #include "shared/daemon/rpc_service.h"
 
+#include <arpa/inet.h>
 #include <csignal>
 #include <ctime>
 #include <fstream>
@@ -49,6 +50,19 @@ bool attach(KXRPC& rpc, const std::string& user, int number = 0)
         }
         return false;
     });
+}
+
+// A connection from another address than all others here have.
+std::unique_ptr<KXRPC> strangerAt(unsigned port)
+{
+    const sockaddr_in own{.sin_family = AF_INET, .sin_addr = {::inet_addr("127.0.0.2")}},
+        node{.sin_family = AF_INET, .sin_port = htons(std::uint16_t(port)), .sin_addr = {::inet_addr("127.0.0.1")}};
+    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (::bind(socket, reinterpret_cast<const sockaddr*>(&own), sizeof own) != 0 ||
+        ::connect(socket, reinterpret_cast<const sockaddr*>(&node), sizeof node) != 0)
+        throw std::runtime_error("cannot connect");
+    static const ABORTFLAG never = 0;
+    return std::make_unique<KXRPC>(KXPEER{socket, "127.0.0.1", port}, never);
 }
 
 // The server finds the test as it finds a render node.
@@ -367,15 +381,14 @@ TEST(ClusterPort, onlyTheServerThatGaveAJobCanStopIt)
     master.start();
     const unsigned job = print(master, longDocument(20));
     ASSERT_TRUE(waitUntil([&] { return !fs::is_empty(workDirectory(node, "raster")); }));
-    const auto stranger = KXRPC::connect("::1", node.port + 3);
-    ASSERT_TRUE(stranger);
+    const auto stranger = strangerAt(node.port + 3);
     stranger->WriteCall(SLAVEPROC_CANCEL_JOB);
     stranger->WriteULong(job);
     stranger->WriteULong(QUEUE_IMAGE);
     EXPECT_EQ(answerOf(*stranger), RPC_OK);
 
     for (const char* const path : {"/proc", "lib/../../../proc"}) {
-        const auto rpc = KXRPC::connect("::1", node.port + 3);
+        const auto rpc = strangerAt(node.port + 3);
         rpc->setTimeout(10s);
         rpc->WriteCall(SLAVEPROC_START_JOB);
         rpc->WriteULong(0);

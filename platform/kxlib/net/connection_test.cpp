@@ -26,11 +26,11 @@ TEST(Connection, whoHoldsALotLeavesRoomForOthers)
 
 // One that a test holds at the other end, too.
 struct CLIENT {
-    CLIENT(KXLISTENER& listener, const char* address, KXPORTUSE use, const std::string& machine = {})
+    CLIENT(KXLISTENER& listener, KXPORTUSE use, const std::string& address = "127.0.0.1")
     {
-        socket = KX_connect(address, listener.port(), SOCK_STREAM, 10s);
+        socket = KX_connect("127.0.0.1", listener.port(), SOCK_STREAM, 10s);
         KXPEER peer = listener.accept(10s, never).value();
-        if (!machine.empty()) peer.address = machine;
+        peer.address = address;
         connection = KXCONNECTION::admit(std::move(peer), listener.port(), use);
         if (connection) silence.emplace(*connection);
     }
@@ -76,13 +76,13 @@ TEST(Connection, slowOnesGiveWayHoweverManyAddressesTheyHave)
     const auto attack = [&](const std::string& network) {
         for (int i = 0; i < 40; ++i) {
             const std::string address = network + std::to_string(++number);
-            slow.emplace_back(places.listener, "127.0.0.1", KXPORTUSE::DOCUMENTS, address);
+            slow.emplace_back(places.listener, KXPORTUSE::DOCUMENTS, address);
             if (slow.back().connection) slow.back().connection->heard(1);
             while (slow.front().wasEnded()) slow.pop_front();
         }
     };
     attack("192.0.2.");
-    const CLIENT printing(places.listener, "127.0.0.1", KXPORTUSE::DOCUMENTS, "198.51.100.1");
+    const CLIENT printing(places.listener, KXPORTUSE::DOCUMENTS, "198.51.100.1");
     ASSERT_TRUE(printing.connection);
     printing.connection->heard(100000);
     attack("192.0.2.");
@@ -100,20 +100,20 @@ TEST(Connection, silentOnesGiveWayToNewOnes)
 
     std::list<CLIENT> crowd;  // of one machine, whatever addresses it uses
     for (int i = 0; i < 30; ++i)
-        ASSERT_TRUE(crowd.emplace_back(listener, i % 2 ? "::1" : "127.0.0.1", KXPORTUSE::SERVICES).connection) << i;
+        ASSERT_TRUE(crowd.emplace_back(listener, KXPORTUSE::SERVICES, i % 2 ? "::1" : "127.0.0.1").connection) << i;
     const auto ended = [&] { return std::ranges::count_if(crowd, &CLIENT::wasEnded); };
     EXPECT_EQ(ended(), 30 - 13);
     EXPECT_TRUE(crowd.front().wasEnded() && !crowd.back().wasEnded()) << "the oldest";
 
     std::list<CLIENT> others;
     for (const char* const machine : {"192.0.2.1", "192.0.2.2", "192.0.2.3", "192.0.2.3"})
-        EXPECT_TRUE(others.emplace_back(listener, "127.0.0.1", KXPORTUSE::SERVICES, machine).connection) << machine;
+        EXPECT_TRUE(others.emplace_back(listener, KXPORTUSE::SERVICES, machine).connection) << machine;
     EXPECT_EQ(ended(), 30 - 11);
     for (const CLIENT& other : others) EXPECT_FALSE(other.wasEnded());
-    EXPECT_TRUE(CLIENT(listener, "127.0.0.1", KXPORTUSE::DOCUMENTS).connection);
+    EXPECT_TRUE(CLIENT(listener, KXPORTUSE::DOCUMENTS).connection);
     EXPECT_EQ(ended(), 30 - 11) << "documents have places of their own";
 
     for (auto* const clients : {&crowd, &others})
         for (CLIENT& busy : *clients) busy.silence.reset();
-    EXPECT_FALSE(CLIENT(listener, "127.0.0.1", KXPORTUSE::SERVICES, "192.0.2.4").connection) << "all are at work";
+    EXPECT_FALSE(CLIENT(listener, KXPORTUSE::SERVICES, "192.0.2.4").connection) << "all are at work";
 }

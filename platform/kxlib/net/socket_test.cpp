@@ -4,6 +4,7 @@
 #include "tests/support/hosts.h"
 
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <thread>
@@ -16,7 +17,7 @@ TEST(Socket, bothFamiliesReachOneListener)
     ASSERT_EQ(listener.open(0, 10), 0);
     ABORTFLAG abort = 0;
     for (const std::string host : {"127.0.0.1", "::1"}) {
-        if (host == "::1" && !listener.ipv6()) continue;
+        if (host == "::1" && std::ifstream("/proc/net/if_inet6").peek() == EOF) continue;  // as in many containers
         int client = KX_connect(host, listener.port(), 1, 5s);
         ASSERT_GE(client, 0) << host;
         auto peer = listener.accept(5s, abort);
