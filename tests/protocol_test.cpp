@@ -115,6 +115,7 @@ std::vector<EXAMPLE> examples(SERVERCONNECTION& client, const std::string& page)
 
         {KXLP_LIST_JOBS, {value(QUEUE_DONE)}, TYPE_JOBIDLIST},
         {KXLP_GET_JOB, {of_job}, TYPE_KXJOB},
+        {KXLP_GET_GONE_JOBS, {of_job}},
         {KXLP_GET_JOB_THUMBNAIL, {of_job}, TYPE_THUMBNAIL},
         {KXLP_SUBMIT_JOB, {wish}, TYPE_INTVALUE},
         {KXLP_LIST_TEST_PRINTS, {nothing}, TYPE_PATHENTRY},

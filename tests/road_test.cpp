@@ -455,6 +455,31 @@ TEST_F(Road, aPageTooLargeForTheDiskCostsOthersNothing)
     EXPECT_EQ(ids(QUEUE_DONE).size(), 3u) << server.log();
 }
 
+TEST_F(Road, tellsWhatHasBecomeOfJobsThatAreGone)
+{
+    std::ofstream(server.root / "etc/kx.conf", std::ios::app)
+        << "free_space_reserve = 1e9\n";  // each makes room at once
+    start();
+    for (const char* const name : {"slow", "unwanted"}) std::ofstream(server.root / name) << waits_until_it_grows;
+    std::ofstream(server.root / "book") << pdf(3);
+    const std::string folder = server.root.string() + '/';
+    auto told = std::async(std::launch::async, [&] {
+        return server.client("print --to Local '" + folder + "slow' '" + folder + "unwanted' '" + folder +
+                             "book'; echo $?");
+    });
+    ASSERT_TRUE(waitUntil([&] { return ghostscripts().size() == 2; }));
+    const std::vector<unsigned> first = ids(QUEUE_IMAGE);
+    command("cancel", first.at(1));
+    EXPECT_TRUE(waitUntil([&] { return printed().size() == 3; }));
+    letGrow(first.at(0));
+    const std::string text = told.get();
+    for (const char* const line :
+         {"slow: slow is printed: ", "unwanted: unwanted was removed from the image queue",
+          "book: book is printed: ", "book: book page 2 is printed: ", "book: book page 3 is printed: ", "\n1\n"})
+        EXPECT_THAT(text, HasSubstr(line));
+    EXPECT_THAT(text, Not(HasSubstr("page 4")));
+}
+
 TEST_F(Road, aPageIsDrawnAgainWhenGhostscriptWasKilled)
 {
     start();

@@ -295,9 +295,10 @@ int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
 // sheet, whose job names its pages' jobs.
 class DOCUMENT {
 public:
-    DOCUMENT(std::string file, KXJOB job) : file(std::move(file)), document_(job.document)
+    // As the server has received it. Before anybody asks for its jobs, they may be printed and gone.
+    DOCUMENT(std::string file, const std::string& name, unsigned id) : file(std::move(file)), document_(id)
     {
-        jobs[job.id] = std::move(job);
+        jobs[id] = {.name = name, .id = id};
     }
 
     // True: each has come to its end, and no further one has appeared meanwhile.
@@ -305,29 +306,34 @@ public:
     {
         findPages(server);
         bool all = true;
-        for (auto job = jobs.begin(); job != jobs.end();) {
-            std::optional<KXJOB> now = getJob(server, job->first);
-            // A job that goes while it is imaged was made for a page that the document doesn't have.
-            if (!now && !ended(job->second) && jobs.size() > 1 && job->second.queue == QUEUE_IMAGE) {
-                job = jobs.erase(job);
-                continue;
-            }
-            if (now) {
+        lost.clear();
+        for (auto& [id, job] : jobs) {
+            if (std::optional<KXJOB> now = getJob(server, id)) {
                 all = all && !goesOn(*now);
-                job->second = std::move(*now);
+                job = std::move(*now);
             } else {
-                gone.insert(job->first);
+                lost.insert(id);
             }
-            ++job;
         }
-        return all && !findPages(server);
+        if (!all || findPages(server)) return false;
+        for (KXJOB& job :
+             server.askForAll<TYPE_KXJOB>(KXLP_GET_GONE_JOBS, one<TYPE_JOBREQUEST>({.job_id = document_}))) {
+            lost.erase(job.id);
+            jobs[job.id] = std::move(job);
+        }
+        // What else goes while it is imaged was made for a page that the document doesn't have.
+        std::erase_if(jobs, [&](const auto& entry) {
+            const auto& [id, job] = entry;
+            return lost.contains(id) && job.queue == QUEUE_IMAGE && job.document_page > 1;
+        });
+        return true;
     }
 
     // The same for the jobs that are known, and at the cost of a single request as long as one of them goes on.
     bool knownJobsHaveEnded(SERVERCONNECTION& server)
     {
         for (auto& [id, job] : jobs) {
-            if (!goesOn(job) || gone.contains(id)) continue;
+            if (!goesOn(job) || lost.contains(id)) continue;
             std::optional<KXJOB> now = getJob(server, id);
             if (!now) continue;
             job = std::move(*now);
@@ -341,18 +347,18 @@ public:
     {
         const auto hasGoneOn = [&](unsigned page) {
             const auto found = jobs.find(page);
-            if (found == jobs.end() || gone.contains(page)) return false;
+            if (found == jobs.end() || lost.contains(page)) return false;
             const auto holdsIt = [&](const auto& other) {
                 return other.first != sheet.id && holdsPage(other.second, [=](unsigned part) { return part == page; });
             };
             return !isJoined(found->second) || std::ranges::any_of(jobs, holdsIt);
         };
-        return gone.contains(sheet.id) && !ended(sheet) && holdsPage(sheet, hasGoneOn);
+        return lost.contains(sheet.id) && !ended(sheet) && holdsPage(sheet, hasGoneOn);
     }
 
     std::string file;
     std::map<unsigned, KXJOB> jobs;
-    std::set<unsigned> gone;  // removed from the server before their end was seen
+    std::set<unsigned> lost;  // the server doesn't know them any more
 
 private:
     template <class Wanted> static bool holdsPage(const KXJOB& sheet, Wanted wanted)
@@ -455,21 +461,15 @@ fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job, const RIPJOBP
 }
 
 // False: it isn't printed.
-bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job, bool gone)
+bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job, bool lost)
 {
     const auto say = [&](const std::string& what) {
         std::printf("%s: %s %s\n", file.c_str(), plain(job.name).c_str(), what.c_str());
     };
-    if (gone && !ended(job)) {
-        // Had it been cancelled in its work, the server would have kept it as cancelled.
-        const bool is_printed =
-            job.status == JOBSTATUS_ACTIVE && (job.queue == QUEUE_RENDER || job.queue == QUEUE_PRINT);
-        say(is_printed ? "is printed, and has made room for others since"
-                       : std::string("was removed from the ") + nameOf(job.queue) + " queue");
-        return is_printed;
-    }
-    if (job.status == JOBSTATUS_FAILED && !ended(job)) {
-        say("failed");
+    if (!ended(job)) {
+        say(lost ? "is no longer known to the server, whose log tells whether it was printed"
+            : job.status == JOBSTATUS_FAILED ? "failed"
+                                             : std::string("was removed from the ") + nameOf(job.queue) + " queue");
         return false;
     }
     if (job.queue != QUEUE_DONE) {
@@ -488,14 +488,16 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
     }
     const fs::path print = deliveredFile(server, job, *page);
     say(print.empty() ? "is printed" : "is printed: " + print.string());
-    if (print.empty() || job.rendered_preview.empty() || gone) return true;
+    if (print.empty() || job.rendered_preview.empty()) return true;
     fs::path picture = print;
     try {
         // Root must not write where the server's user could have laid a link.
         if (::geteuid() == 0 && !becomeOwner(picture.parent_path()).empty()) throw SERVERERROR("");
         savePicture(server, job.id, picture.replace_extension(".png"));
         std::printf("%s: how it looks: %s\n", file.c_str(), picture.c_str());
-    } catch (const SERVERERROR&) {  // the folder belongs to the server's user
+    } catch (const SERVERERROR& error) {
+        if (error.code) return true;  // the job has made room for others since
+        // The folder belongs to the server's user.
         std::printf("%s: how it looks: `bin/kxclient preview %u FILE.png`\n", file.c_str(), job.id);
     }
     return true;
@@ -541,8 +543,7 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
                 test ? server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_TEST_PRINT, one<TYPE_JOBREQUEST>(request))
                      : server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, one<TYPE_JOBREQUEST>(request), file);
             std::printf("%s: job %d\n", file.c_str(), id.value);
-            if (std::optional<KXJOB> job = getJob(server, static_cast<unsigned>(id.value)))
-                documents.emplace_back(file, std::move(*job));
+            documents.emplace_back(file, request.name, static_cast<unsigned>(id.value));
         } catch (const CONNECTIONLOST&) {  // sent once more, it might be printed twice
             std::fprintf(stderr,
                          "%s: the server has closed the connection. `kxclient jobs` shows whether it has this file\n",
@@ -557,7 +558,7 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
         waitForEndAcrossRestarts(server, document);
         for (const auto& [id, job] : document.jobs) {
             if (document.wasReplaced(job)) continue;
-            printed = report(server, document.file, job, document.gone.contains(id)) && printed;
+            printed = report(server, document.file, job, document.lost.contains(id)) && printed;
             for (const LOGMESSAGE& message : job.log) std::printf("    %s\n", plain(message.text).c_str());
         }
     }

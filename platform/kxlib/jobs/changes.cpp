@@ -349,8 +349,10 @@ int KXJobRemove(unsigned id, bool input_files)
 bool removeFinishedJob(unsigned id)
 {
     return change([&] {
-               const std::optional<JOBROW> row = rowOf(id);
-               return row && isFinished(row->queue) && !isOnSheet(id) ? remove(id, true) : -1;
+               const std::shared_ptr<const KXJOB> job = recordOf(id);
+               if (!job || !isFinished(job->queue) || isOnSheet(id)) return -1;
+               rememberEnd(*job);
+               return remove(id, true);
            }) == 0;
 }
 

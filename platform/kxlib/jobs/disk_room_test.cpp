@@ -1,6 +1,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/disk_room.h"
+#include "kxlib/jobs/finished_jobs.h"
 #include "kxlib/jobs/testing/jobs_fixture.h"
 #include "kxlib/log/step.h"
 #include "kxlib/net/budget.h"
@@ -296,6 +297,33 @@ TEST_F(Jobs, ofASheetStayUntilItIsPrinted)
     KXJobPushNextQueue(last_sheet);
     EXPECT_EQ(leftAfterThreeDays(), 2u) << "the days begin with its end";
     EXPECT_EQ(leftOnAFullDisk(), 0u);
+}
+
+// Pages of the documents 1 and 2 share sheet 3.
+TEST_F(Jobs, areRememberedByTheirDocumentWhenTheyAreGone)
+{
+    const auto add = [](KXQUEUE queue, unsigned id, unsigned document) {
+        KXJOB job = jobIn(queue, id);
+        job.document = document;
+        if (id == 3) job.output_pages = {{.type = PAGE_NEST, .page_number = 1}, {.type = PAGE_NEST, .page_number = 2}};
+        KXJobAddToQueue(job);
+    };
+    add(QUEUE_NESTED, 1, 1);
+    add(QUEUE_NESTED, 2, 2);
+    add(QUEUE_DONE, 3, 3);
+    add(QUEUE_RENDER, 4, 2);
+    add(QUEUE_IMAGE, 5, 2);
+    KXJobRemove(5);  // the document has no such page
+    for (const unsigned id : {3, 2, 4}) KXJobCancel(id);
+
+    using ENDS = std::map<unsigned, KXQUEUE>;
+    const auto endsOf = [](unsigned document) {
+        ENDS ends;
+        for (const auto& job : goneJobsOf(document)) ends[job->id] = job->queue;
+        return ends;
+    };
+    EXPECT_EQ(endsOf(1), (ENDS{{3, QUEUE_DONE}})) << "its page is still there";
+    EXPECT_EQ(endsOf(2), (ENDS{{2, QUEUE_NESTED}, {3, QUEUE_DONE}, {4, QUEUE_RENDER}}));
 }
 
 TEST_F(Jobs, keepTheirFilesWhileACopyWaitsForAnotherSheet)

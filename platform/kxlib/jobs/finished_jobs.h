@@ -3,8 +3,11 @@
 // the last of them. Until then only what was made of its document goes, and that only if it can be made again, should
 // somebody take the page off its sheet.
 
+#include "kxlib/items/job.h"
+
 #include <cstdint>
 #include <limits>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -21,7 +24,10 @@ bool isOnSheet(unsigned id);                            // that is still to be p
 std::size_t jobsThatName(const std::string& received);  // a file, of which it is the path
 std::vector<unsigned> jobsFinishedBefore(std::int64_t time);
 bool removeFinishedJob(unsigned id);  // with its files; false: it is gone, no longer finished, or on a sheet
-void catchUpAfterFullDisk();          // writes the changes that found no room, then makes the reserve again
+// The jobs of a document that are gone, and the sheets with its pages, each as it was when it went: finished, or
+// removed by somebody. The queue remembers the last ten thousand since its start.
+std::vector<std::shared_ptr<const KXJOB>> goneJobsOf(unsigned document);
+void catchUpAfterFullDisk();  // writes the changes that found no room, then makes the reserve again
 
 // Whether the directory's disk has so much room. Finished jobs go for it, the oldest first, but none when all of them
 // wouldn't leave `in_all`, which is what is needed sooner or later.

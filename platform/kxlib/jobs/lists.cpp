@@ -232,6 +232,31 @@ std::vector<unsigned> jobqueue::pagesOf(const KXJOB& sheet)
     return pages;
 }
 
+// Without what makes a record large: it takes about 1500 bytes.
+void jobqueue::rememberEnd(const KXJOB& job)
+{
+    constexpr std::size_t most = 10'000;
+    constexpr RIPJOBPAGETYPE kept[] = {PAGE_PRINT, PAGE_NEST, PAGE_DUPLEX};
+    const std::shared_ptr<KXJOB> ended(new KXJOB{.ownership = job.ownership,
+                                                 .name = job.name,
+                                                 .id = job.id,
+                                                 .status = job.status,
+                                                 .queue = job.queue,
+                                                 .percent = job.percent,
+                                                 .copies = job.copies,
+                                                 .flags = job.flags,
+                                                 .log = job.log,
+                                                 .copies_printed = job.copies_printed,
+                                                 .printer_id = job.printer_id,
+                                                 .document = job.document});
+    for (const RIPJOBPAGE& page : job.output_pages)
+        if (std::ranges::count(kept, page.type) > 0)
+            ended->output_pages.push_back({.type = page.type, .page_number = page.page_number, .files = page.files});
+    const std::lock_guard lock(q.mutex);
+    q.gone.push_back(ended);
+    if (q.gone.size() > most) q.gone.pop_front();
+}
+
 std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id)
 {
     return firstWantedJob(queue, printer_id, [](const KXJOB&) { return true; });
@@ -338,4 +363,21 @@ std::size_t jobsThatName(const std::string& received)
     const std::lock_guard lock(q.mutex);
     const auto named = q.received.find(received);
     return named == q.received.end() ? 0 : named->second;
+}
+
+std::vector<std::shared_ptr<const KXJOB>> goneJobsOf(unsigned document)
+{
+    const std::lock_guard lock(q.mutex);
+    std::set<unsigned> pages;
+    for (const auto& job : q.gone)
+        if (job->document == document) pages.insert(job->id);
+    const auto isPage = [&](unsigned id) {  // a sheet may go before its pages
+        const ENTRY* const page = entryOf(id);
+        return pages.contains(id) || (page && page->row.document == document);
+    };
+    std::vector<std::shared_ptr<const KXJOB>> gone;
+    std::ranges::copy_if(q.gone, std::back_inserter(gone), [&](const auto& job) {
+        return job->document == document || std::ranges::any_of(pagesOf(*job), isPage);
+    });
+    return gone;
 }

@@ -12,6 +12,7 @@
 
 #include <array>
 #include <condition_variable>
+#include <deque>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -102,7 +103,8 @@ struct LISTS {  // what memory holds from a start to a stop
     CHANGES unwritten;                                    // on a full disk
     std::map<unsigned, std::int64_t> suspects;            // jobs that may be what ends the daemon, until they move on
     std::unordered_set<unsigned> cancelled_documents;
-    std::set<unsigned> ending;  // cancelled jobs that nobody works on any more
+    std::set<unsigned> ending;                      // cancelled jobs that nobody works on any more
+    std::deque<std::shared_ptr<const KXJOB>> gone;  // how the last jobs have ended, the newest last
     std::array<bool, QUEUE_ASSET + 1> stopped{};
     std::shared_ptr<const KXJOBCALLBACKS> callbacks;
 };
@@ -132,6 +134,7 @@ void keep(ENTRY& entry, const std::shared_ptr<const KXJOB>& record);
 std::optional<JOBROW> rowOf(unsigned id);
 std::shared_ptr<const KXJOB> recordOf(unsigned id);  // with all that the row says; null: there is no such job
 std::vector<unsigned> pagesOf(const KXJOB& sheet);   // the jobs that stand on it; other jobs have none
+void rememberEnd(const KXJOB& job);                  // before it goes, for goneJobsOf
 
 // changes.cpp. `change` takes `changing`, runs one change and tells of it when the lock is free. The others belong into
 // it, or into the start.

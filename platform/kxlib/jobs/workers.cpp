@@ -15,6 +15,7 @@ namespace {
 // A cancelled job that nobody works on goes. The next page of its document may take its place.
 int end(const KXJOB& job, KXCANCELSCOPE scope)
 {
+    rememberEnd(job);
     const bool is_page = job.queue == QUEUE_IMAGE && job.document_page > 1 && !isForOnePage(job);
     const bool is_at_source = job.queue == QUEUE_SPOOL && job.inputfilter_key.isSet();
     if (!is_page || scope != CANCEL_PAGE) return remove(job.id, !is_at_source);

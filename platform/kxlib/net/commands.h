@@ -75,8 +75,9 @@ enum KXLPCOMMAND : unsigned {
     KXLP_MOVE_JOBS = 74,
     KXLP_GET_INPUT_STATE = 75,
     KXLP_PUSH_MESSAGES = 76,
-    KXLP_BEGIN_TRIAL = 77,  // the items that this connection adds from now on go with it
-    KXLP_END_TRIAL = 78,    // value 1: they stay, 0: they go at once
+    KXLP_BEGIN_TRIAL = 77,    // the items that this connection adds from now on go with it
+    KXLP_END_TRIAL = 78,      // value 1: they stay, 0: they go at once
+    KXLP_GET_GONE_JOBS = 79,  // how those of a document ended that have left the queues, by its first job's number
     KXLP_PUT_ITEM_QUIET = 89,
     KXLP_CHMOD_ITEM = 137,
     KXLP_GET_ITEM_INFO = 158,

@@ -2,6 +2,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/disk_room.h"
+#include "kxlib/jobs/finished_jobs.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/budget.h"
@@ -50,6 +51,16 @@ REPLY getJob(REQUEST& request)
     copy.printer_id = KXJobPrinterId(copy);
     dropHiddenSetups(request, copy);
     return data<TYPE_KXJOB>(std::move(copy));
+}
+
+REPLY getGoneJobs(REQUEST& request)
+{
+    const JOBREQUEST* const asked = request.item<TYPE_JOBREQUEST>();
+    if (!asked) return refused(KXLP_ERR_BAD_PACKET);
+    std::vector<KXJOB> jobs;
+    for (const auto& job : goneJobsOf(asked->job_id))
+        if (mayDoWithJob(request.login, *job, PERMISSION_READ)) jobs.push_back(*job);
+    return dataList<TYPE_KXJOB>(std::move(jobs));
 }
 
 REPLY getThumbnail(REQUEST& request)
@@ -393,6 +404,7 @@ std::span<const COMMAND> jobCommands()
     static constexpr COMMAND commands[] = {
         {KXLP_LIST_JOBS, LOGGED_IN, listJobs},
         {KXLP_GET_JOB, JOB_READ, getJob},
+        {KXLP_GET_GONE_JOBS, LOGGED_IN, getGoneJobs},
         {KXLP_GET_JOB_THUMBNAIL, JOB_READ, getThumbnail},
         {KXLP_SUBMIT_JOB, HANDLER_DECIDES, submitJob, WITH_REASONS},
         {KXLP_CANCEL_JOBS, HANDLER_DECIDES, cancelJobs},
