@@ -316,8 +316,7 @@ public:
             }
         }
         if (!all || findPages(server)) return false;
-        for (KXJOB& job :
-             server.askForAll<TYPE_KXJOB>(KXLP_GET_GONE_JOBS, one<TYPE_JOBREQUEST>({.job_id = document_}))) {
+        for (KXJOB& job : goneJobs(server)) {
             lost.erase(job.id);
             jobs[job.id] = std::move(job);
         }
@@ -361,6 +360,15 @@ public:
     std::set<unsigned> lost;  // the server doesn't know them any more
 
 private:
+    std::vector<KXJOB> goneJobs(SERVERCONNECTION& server) const
+    {
+        try {
+            return server.askForAll<TYPE_KXJOB>(KXLP_GET_GONE_JOBS, one<TYPE_JOBREQUEST>({.job_id = document_}));
+        } catch (const SERVERERROR& error) {
+            if (!error.code) throw;  // the connection broke
+            return {};               // a server of an earlier version can't tell
+        }
+    }
     template <class Wanted> static bool holdsPage(const KXJOB& sheet, Wanted wanted)
     {
         return std::ranges::any_of(sheet.output_pages, [&](const RIPJOBPAGE& part) {

@@ -24,8 +24,8 @@ TEST_F(PdfFilter, endsWhatTakesTooMuch)
         const char* message;
     } cases[] = {
         {"time", 0, 1, "{} loop", -1, "ghostscript_time_limit"},
-        {"each page has its own time", 0, 2,
-         "5 { showpage usertime 500 add { dup usertime lt { exit } if } loop } repeat", 1, ""},
+        {"each page has its own time", 0, 4,
+         "5 { showpage usertime 1000 add { dup usertime lt { exit } if } loop } repeat", 1, ""},
         {"a page that the document itself writes, a byte now and then", 0, 1,
          "/F (%pipe%page1) (w) file def F " + headOfPage("00000008") +
              " writestring { F 0 write F flushfile usertime 300 add { dup usertime lt { exit } if } loop pop } loop",
