@@ -234,10 +234,8 @@ bool isPathOnNetworkDrive(const std::string& path)
     return std::find(network.begin(), network.end(), static_cast<unsigned>(info.f_type)) != network.end();
 }
 
-FILEUSE kxopen_excl(const std::string& path, UniqueFd& file)
+FILEUSE KXFileUse(const UniqueFd& file)
 {
-    file.reset(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
-    if (!file) return errno == EACCES || errno == EPERM ? FILE_NOT_ALLOWED : FILE_IN_USE;
     // A write lease is refused while anybody else has the file open. It is given back at once.
     if (::fcntl(file.get(), F_SETLEASE, F_WRLCK) == 0) {
         ::fcntl(file.get(), F_SETLEASE, F_UNLCK);
@@ -246,8 +244,15 @@ FILEUSE kxopen_excl(const std::string& path, UniqueFd& file)
     // NFS and CIFS refuse a lease in the same way when their server hasn't granted one. A lock could disturb a writer
     // on another machine there.
     const bool in_use = errno == EAGAIN;
-    if (isPathOnNetworkDrive(path)) return FILE_USE_UNKNOWN;
+    if (isPathOnNetworkDrive("/proc/self/fd/" + std::to_string(file.get()))) return FILE_USE_UNKNOWN;
     return in_use || ::flock(file.get(), LOCK_EX | LOCK_NB) != 0 ? FILE_IN_USE : FILE_USE_UNKNOWN;
+}
+
+FILEUSE kxopen_excl(const std::string& path, UniqueFd& file)
+{
+    file.reset(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+    if (!file) return errno == EACCES || errno == EPERM ? FILE_NOT_ALLOWED : FILE_IN_USE;
+    return KXFileUse(file);
 }
 
 int LockFileNonBlocking_KX(int descriptor) { return ::flock(descriptor, LOCK_EX | LOCK_NB); }

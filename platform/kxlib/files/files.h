@@ -33,6 +33,7 @@ std::int64_t GetTotalDiskSpace(const std::string& path);  // 0 when it can't be 
 bool isPathOnNetworkDrive(const std::string& path);
 // Whether others have a file open. Network file systems can't tell, nor can a user for files of others.
 enum FILEUSE { FILE_FREE, FILE_IN_USE, FILE_USE_UNKNOWN, FILE_NOT_ALLOWED };
+FILEUSE KXFileUse(const UniqueFd& file);                       // this descriptor doesn't count
 FILEUSE kxopen_excl(const std::string& path, UniqueFd& file);  // `file` can be read if it is free or that is unknown
 int LockFileNonBlocking_KX(int descriptor);  // the lock belongs to the open file, so no child keeps it
 int KXCopyContent(int from, int to);         // of open files; -1: errno tells why

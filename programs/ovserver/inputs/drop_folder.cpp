@@ -189,10 +189,11 @@ void DROPFOLDER::scan(const HELDPATH& top, const std::string& prefix, CLOCK::tim
     if (!prefix.empty() && entries.empty()) {
         struct stat status;
         if (::stat(folder.c_str(), &status) != 0) return;
-        // Transfer programs make all folders before the files, and give them the times of the originals.
-        const std::int64_t end = emptied_.contains(prefix) ? status.st_mtime + emptied_folder_stays
-                                                           : status.st_ctime + empty_folder_stays,
-                           stays = end - std::time(nullptr);
+        // Transfer programs make all folders before the files, and give them the times of the originals. One that was
+        // emptied and then given such a time is about to be filled again.
+        const bool is_done = emptied_.contains(prefix) && status.st_mtime == status.st_ctime;
+        const std::int64_t stays =
+            status.st_ctime + (is_done ? emptied_folder_stays : empty_folder_stays) - std::time(nullptr);
         if (stays > 0) due(now + std::chrono::seconds(stays));
         else if (::rmdir(folder.c_str()) == 0) emptied_.insert(folderOf(prefix.substr(0, prefix.size() - 1)));
         return;
@@ -241,13 +242,12 @@ void DROPFOLDER::tellOfPassedOver(const std::string& name, const DIRENTRY& entry
 
 // The file, when it is still the one that the scan saw and its writer has finished with it.
 UniqueFd DROPFOLDER::openRested(const std::string& path, const std::string& name, const TRACKED& file,
-                                CLOCK::time_point now)
+                                CLOCK::time_point now, struct stat& status)
 {
     UniqueFd opened;
     const FILEUSE use = kxopen_excl(path, opened);
     if (use == FILE_NOT_ALLOWED) refuse(name, "Cannot read it: " + std::generic_category().message(EACCES));
     if (use == FILE_NOT_ALLOWED || use == FILE_IN_USE) return {};
-    struct stat status;
     if (::fstat(opened.get(), &status) != 0 || !S_ISREG(status.st_mode) ||
         static_cast<std::uint64_t>(status.st_size) != file.size || status.st_mtime != file.modified_time)
         return {};
@@ -273,7 +273,8 @@ bool DROPFOLDER::take(const HELDPATH& top, const std::string& name, const TRACKE
 {
     const HELDPATH parent(top, fs::path(name).parent_path());
     const fs::path path = fs::path(parent.path()) / fs::path(name).filename();
-    const UniqueFd opened = openRested(path, name, file, now);
+    struct stat rested;
+    const UniqueFd opened = openRested(path, name, file, now, rested);
     if (!opened) return false;
     if (!KXMayTakeFromFolder(taker_.source)) {
         refuse("", "Too many of its files have failed. The next ones are taken slowly");
@@ -282,7 +283,7 @@ bool DROPFOLDER::take(const HELDPATH& top, const std::string& name, const TRACKE
     refusals_.erase("");
     const auto received = std::chrono::duration_cast<std::chrono::seconds>(file.last_change - file.first_seen);
     std::string why_not;
-    if (canBeMoved(path) || hasRoomFor(file.size)) why_not = taker_.take(opened, path, name, received);
+    if (canBeMoved(path) || hasRoomFor(file.size)) why_not = taker_.take(opened, rested, path, name, received);
     else if (why_not = KXWhyNotWritable(KXGetVariables()->spool_dir); why_not.empty())
         why_not = "There is no room for it on the disk";
     if (!why_not.empty()) refuse(name, why_not);

@@ -42,7 +42,8 @@ private:
     void scan(const HELDPATH& top, const std::string& prefix, CLOCK::time_point now);
     void look(const std::filesystem::path& path, const std::string& name, const DIRENTRY& entry, CLOCK::time_point now);
     bool take(const HELDPATH& top, const std::string& name, const TRACKED& file, CLOCK::time_point now);
-    UniqueFd openRested(const std::string& path, const std::string& name, const TRACKED& file, CLOCK::time_point now);
+    UniqueFd openRested(const std::string& path, const std::string& name, const TRACKED& file, CLOCK::time_point now,
+                        struct stat& status);
     bool hasRoomFor(std::uint64_t size);
     void due(CLOCK::time_point time) { next_ = std::min(next_, time); }
     // Both are logged once while the file or folder exists.

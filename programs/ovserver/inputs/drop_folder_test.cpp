@@ -59,6 +59,15 @@ extern "C" int renameat2(int from_folder, const char* from, int to_folder, const
     return -1;
 }
 
+static std::time_t later = 0;  // seconds
+extern "C" std::time_t time(std::time_t* result) noexcept
+{
+    timespec now{};
+    ::clock_gettime(CLOCK_REALTIME, &now);
+    if (result) *result = now.tv_sec + later;
+    return now.tv_sec + later;
+}
+
 // A network drive moves what is deleted beside this folder into it.
 static fs::path recycle_bin;
 extern "C" int unlink(const char* path) noexcept
@@ -85,6 +94,7 @@ protected:
     }
     void TearDown() override
     {
+        later = 0;
         fs::remove_all(folder);
         Installation::TearDown();
     }
@@ -148,11 +158,19 @@ TEST_F(DropFolderPasses, takeAFileThatIsSavedAgainMeanwhileOnceItHasRested)
     EXPECT_EQ(takenAt(30s), "poster;");
     EXPECT_EQ(fs::file_size(last->input_pages[0].received_files[0].path), 23u);
 
-    drop("plan.pdf");
+    std::fstream writer;
+    before_moving = [&] { writer.open(folder / "flyer.pdf"); };
+    drop("flyer.pdf");
     takenAt(40s);
+    EXPECT_EQ(takenAt(50s), "") << "he is about to write";
+    writer.close();
+    EXPECT_EQ(takenAt(60s), "flyer;");
+
+    drop("plan.pdf");
+    takenAt(70s);
     before_moving = [&] { drop("plan.pdf", ", and more of it"); };
     nothing_goes_back = true;
-    EXPECT_EQ(takenAt(50s), "plan;") << "it would be lost";
+    EXPECT_EQ(takenAt(80s), "plan;") << "it would be lost";
     nothing_goes_back = false;
 }
 
@@ -247,10 +265,9 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     EXPECT_TRUE(fs::exists("outside/secret.pdf"));
     takenAt(11s);
     EXPECT_TRUE(fs::exists(folder / "a/b")) << "somebody may be about to fill it";
-    for (const char* empty : {"a/b", "a"}) {
-        fs::last_write_time(folder / empty, fs::file_time_type::clock::now() - 21s);
-        takenAt(12s);
-    }
+    later = 21;
+    takenAt(12s);
+    takenAt(13s);
     std::string left;
     for (const DIRENTRY& entry : KXGetDirList(folder)) left += entry.name + ' ';
     EXPECT_EQ(
@@ -260,10 +277,19 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
 
 TEST_F(DropFolderPasses, leaveAFolderThatIsYetToBeFilled)
 {
+    const auto isLeft = [&] {
+        fs::last_write_time(folder / "album", fs::file_time_type::clock::now() - 24h);  // the original's
+        later = 21;
+        takenAt(20s);
+        later = 0;
+        return fs::exists(folder / "album");
+    };
     fs::create_directory(folder / "album");
-    fs::last_write_time(folder / "album", fs::file_time_type::clock::now() - 24h);  // the original's
+    EXPECT_TRUE(isLeft());
+    drop("album/poster.pdf");
     takenAt(0s);
-    EXPECT_TRUE(fs::exists(folder / "album"));
+    EXPECT_EQ(takenAt(10s), "poster;");
+    EXPECT_TRUE(isLeft()) << "it is sent again";
 }
 
 TEST_F(DropFolderPasses, nameAFolderOnceThatTheyPassOver)
@@ -434,6 +460,20 @@ TEST_F(DropFolderOnAnotherDisk, aFileThatIsRenamedMeanwhileIsPrintedOnce)
     EXPECT_TRUE(KXJobGetGenericQueue(QUEUE_SPOOL).empty());
     takenAt(20s);
     EXPECT_EQ(takenAt(30s), "final;");
+}
+
+TEST_F(DropFolderOnAnotherDisk, aFileStaysWhoseNextVersionIsAboutToBeWritten)
+{
+    drop("poster.pdf");
+    takenAt(0s);
+    std::fstream writer;
+    while_copying = [&] {
+        writer.open(folder / "poster.pdf");
+        return 0;
+    };
+    EXPECT_EQ(takenAt(10s), "");
+    writer.close();
+    EXPECT_EQ(takenAt(20s), "poster;");
 }
 
 TEST_F(DropFolderOnAnotherDisk, whatTheRecycleBinKeepsIsPrintedOnce)

@@ -45,6 +45,13 @@ bool moveToSpool(const fs::path& path, const std::string& spool_path)
            fs::is_regular_file(fs::symlink_status(spool_path, error));  // else a link took its place at the last moment
 }
 
+// Nobody finds the file by its old path any more. So who doesn't have it open now can't change it later.
+template <class Taken> bool isSavedAgain(const UniqueFd& opened, const std::string& spool_path, const Taken& file)
+{
+    struct stat now;
+    return KXFileUse(opened) == FILE_IN_USE || (::stat(spool_path.c_str(), &now) == 0 && !isUnchanged(now, file));
+}
+
 // Unless another file has its name by now.
 bool moveBack(const std::string& spool_path, const fs::path& path)
 {
@@ -101,9 +108,10 @@ std::string FILETAKER::copy(const UniqueFd& opened, const fs::path& path, const 
             return "The list of taken files can't be stored";
         if (KX_CopyFile("/proc/self/fd/" + std::to_string(opened.get()), spool_path) != 0)
             return std::string("Cannot copy it to the spool directory: ") + std::strerror(errno);
-        if (::fstat(opened.get(), &now) != 0 || !isUnchanged(now, file)) return "It was changed while it was copied";
         if (const auto copied = KXJobFindByJobIDReadonly(file.job_id); copied && !keepReceived(*copied))
             return "The copy in the spool directory can't be stored";
+        if (::fstat(opened.get(), &now) != 0 || !isUnchanged(now, file) || KXFileUse(opened) == FILE_IN_USE)
+            return "It was changed while it was copied";
         const REMOVAL removal = remove(path, file);
         // It would be printed again under its new name.
         if (removal == IS_GONE && ::fstat(opened.get(), &now) == 0 && now.st_nlink > 0)
@@ -121,18 +129,16 @@ std::string FILETAKER::copy(const UniqueFd& opened, const fs::path& path, const 
     return why_not;
 }
 
-std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const std::string& name,
-                            std::chrono::seconds receive_time)
+std::string FILETAKER::take(const UniqueFd& opened, const struct stat& rested, const fs::path& path,
+                            const std::string& name, std::chrono::seconds receive_time)
 {
-    struct stat now;
     const std::string& spool = KXGetVariables()->spool_dir;
     if (::access(spool.c_str(), W_OK) != 0 && errno != ENOENT)
         return std::string("Cannot write to the spool directory: ") + std::strerror(errno);
-    const bool is_there = ::fstat(opened.get(), &now) == 0;  // as it was when it had rested
     const std::string spool_path = GetScratchFile(spool + "/drop/file", spoolEndingFor(name, ".drp"));
-    if (spool_path.empty() || !is_there) return "Cannot write to the spool directory";
+    if (spool_path.empty()) return "Cannot write to the spool directory";
     KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename()), {source}, spool_path,
-                                static_cast<std::uint64_t>(now.st_size));
+                                static_cast<std::uint64_t>(rested.st_size));
     const unsigned id = job.id;
     const KXSTEPLOG log(id);
     job.receive_time = receive_time.count();
@@ -146,11 +152,11 @@ std::string FILETAKER::take(const UniqueFd& opened, const fs::path& path, const 
         if (KXJobAddToQueue(std::move(job)) != 0 || KXSyncJobs() != 0) why_not = "Its job can't be stored";
         else if (::fsync(opened.get()) != 0 && errno != EINVAL)
             why_not = std::string("It isn't whole on the disk: ") + std::strerror(errno);
-        else if (const TAKEN file{now.st_size, now.st_mtim.tv_sec, now.st_mtim.tv_nsec, id};
-                 now.st_nlink > 1 || !moveToSpool(path, spool_path))  // a hard link's original is the user's
+        else if (const TAKEN file{rested.st_size, rested.st_mtim.tv_sec, rested.st_mtim.tv_nsec, id};
+                 rested.st_nlink > 1 || !moveToSpool(path, spool_path))  // a hard link's original is the user's
             why_not = copy(opened, path, name, file, spool_path);
         // Somebody saves it once more, and would go on writing into the spool. What can't go back is printed, not lost.
-        else if (::stat(spool_path.c_str(), &now) == 0 && !isUnchanged(now, file) && moveBack(spool_path, path))
+        else if (isSavedAgain(opened, spool_path, file) && moveBack(spool_path, path))
             why_not = "It was changed while it was taken";
     }
     if (!why_not.empty()) {

@@ -17,6 +17,7 @@
 #include <filesystem>
 #include <map>
 #include <string>
+#include <sys/stat.h>
 
 class FILETAKER {
 public:
@@ -24,10 +25,10 @@ public:
 
     const std::string source;  // that of its jobs
 
-    // `path` leads to the file and `opened` is that file; `name` is its path below the folder. Gives the reason why it
-    // is still to be taken, or empty text.
-    std::string take(const UniqueFd& opened, const std::filesystem::path& path, const std::string& name,
-                     std::chrono::seconds receive_time);
+    // `path` leads to the file, `opened` is that file and `rested` its status when it had rested; `name` is its path
+    // below the folder. Gives the reason why it is still to be taken, or empty text.
+    std::string take(const UniqueFd& opened, const struct stat& rested, const std::filesystem::path& path,
+                     const std::string& name, std::chrono::seconds receive_time);
 
     // Whether the file was taken and is still there. `device` is the folder's: what stays on a share is remembered
     // while that isn't mounted.
