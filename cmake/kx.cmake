@@ -6,7 +6,7 @@ set(CMAKE_LINK_DEPENDS_NO_SHARED ON)    # a change inside a library doesn't link
 add_compile_definitions(QT_NO_KEYWORDS)
 include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/platform)
 if(CMAKE_SYSTEM_PROCESSOR STREQUAL x86_64)
-    set(KX_X86 ON)      # kxlib/system/processor.h tells the same to the code
+    set(KX_X86 ON)      # the code asks for __x86_64__
 else()
     add_compile_options(-fsigned-char -ffp-contract=off)    # as on x86-64, so that pages come out the same
 endif()

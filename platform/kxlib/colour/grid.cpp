@@ -2,7 +2,6 @@
 
 #include "kxlib/colour/cache.h"
 #include "kxlib/system/idle_memory.h"
-#include "kxlib/system/processor.h"
 #include "kxlib/threads/parallel.h"
 
 #include <algorithm>
@@ -135,10 +134,12 @@ std::span<const GRIDKERNELS> gridKernels()
 {
     static const std::vector<GRIDKERNELS> usable = [] {
         std::vector<GRIDKERNELS> list;
+#ifdef __x86_64__
         if (__builtin_cpu_supports("avx512vbmi") && __builtin_cpu_supports("avx512vnni") &&
             __builtin_cpu_supports("avx512vl") && __builtin_cpu_supports("avx512bw"))
             list.push_back(gridAvx512);
         if (__builtin_cpu_supports("avx2")) list.push_back(gridAvx2);
+#endif
         list.push_back(gridPlain);
         for (GRIDKERNELS& kernels : list)
             if (!kernels.look_up) kernels.look_up = gridPlain.look_up;

@@ -1,7 +1,6 @@
 #include "kxlib/colour/inklimit.h"
 
 #include "kxlib/log/log.h"
-#include "kxlib/system/processor.h"
 
 #include <algorithm>
 #include <vector>
@@ -72,12 +71,14 @@ template <class Sample>
     }
 }
 
+#ifdef __x86_64__
 // The same loops for wider registers; without fused operations, so the bytes are the same.
-KX_FOR("avx2") void limitAvx2(const INKLIMIT& limit, const void* from, void* to, unsigned pixels)
+[[gnu::target("avx2")]] void limitAvx2(const INKLIMIT& limit, const void* from, void* to, unsigned pixels)
 {
     limit.bits == 16 ? limitLine<std::uint16_t>(limit, from, to, pixels)
                      : limitLine<std::uint8_t>(limit, from, to, pixels);
 }
+#endif
 
 }  // namespace
 
@@ -108,6 +109,10 @@ std::unique_ptr<INKLIMIT> InkLimitInit(const PAPERPROFILE& profile, unsigned bit
 
 void InkLimitConvertBuffer(const INKLIMIT& limit, const void* from, void* to, unsigned pixels)
 {
+#ifdef __x86_64__
     static const auto fastest = __builtin_cpu_supports("avx2") ? limitAvx2 : InkLimitConvertBufferPlain;
+#else
+    constexpr auto fastest = InkLimitConvertBufferPlain;
+#endif
     fastest(limit, from, to, pixels);
 }

@@ -2,7 +2,6 @@
 
 #include "kxlib/raster/kernel_table.h"
 #include "kxlib/raster/scratch.h"
-#include "kxlib/system/processor.h"
 
 #include <algorithm>
 #include <cstring>
@@ -204,16 +203,21 @@ constinit KXKERNELS kxKernels = plain;
 
 KXPROCESSOR kxProcessor()
 {
+#ifdef __x86_64__
     __builtin_cpu_init();
-    if (!__builtin_cpu_supports("avx2")) return KX_PLAIN;
-    return __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512vl") ? KX_AVX512 : KX_AVX2;
+    if (__builtin_cpu_supports("avx2"))
+        return __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512vl") ? KX_AVX512 : KX_AVX2;
+#endif
+    return KX_PLAIN;
 }
 
-KXKERNELS kxKernelsFor(KXPROCESSOR processor)
+KXKERNELS kxKernelsFor([[maybe_unused]] KXPROCESSOR processor)
 {
     KXKERNELS kernels = plain;
-    if (kx_has_faster_forms && processor >= KX_AVX2) kxAddAvx2(kernels);
-    if (kx_has_faster_forms && processor >= KX_AVX512) kxAddAvx512(kernels);
+#ifdef __x86_64__
+    if (processor >= KX_AVX2) kxAddAvx2(kernels);
+    if (processor >= KX_AVX512) kxAddAvx512(kernels);
+#endif
     return kernels;
 }
 
