@@ -319,14 +319,7 @@ const char* const warn_at_once = R"(
     /dup cvx /VerboseErrors true /put cvx
 ] cvx def)";
 
-const char* const end_font_name = R"(
-/newpdf_gather_parameters [  % -> dictionary
-    /newpdf_gather_parameters load /exec cvx
-    {
-        dup /CIDFSubstFont known {
-            dup /CIDFSubstFont 2 copy get dup length 1 add string dup 0 4 -1 roll putinterval put
-        } if
-    } /exec cvx
-] cvx def)";
+const char* const end_font_name =
+    "/CIDFSubstFont where { pop /CIDFSubstFont CIDFSubstFont (\\000) concatstrings def } if";
 
 }  // namespace interpreter
