@@ -193,7 +193,8 @@ TEST_F(Sheets, aPageThatIsMovedWhileItsSheetBeginsIsNotOnIt)
     ASSERT_EQ(KXInitialiseJobQueue({.job_changed = moveOnce}), 0);
     ASSERT_EQ(KXInitialiseOutputs(), 0);
     KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
-    EXPECT_TRUE(until([] { return names(QUEUE_PRINT) == "stays 1; "; })) << names(QUEUE_PRINT);
+    const auto isPlaced = [] { return names(QUEUE_PRINT).starts_with("stays "); };  // and maybe printed by now
+    EXPECT_TRUE(until(isPlaced)) << names(QUEUE_PRINT);
     EXPECT_EQ(names(QUEUE_NEST), "moved 1; ");
 }
 
