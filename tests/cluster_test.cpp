@@ -690,9 +690,12 @@ TEST(Cluster, aLongDocumentOnANodeHoldsUpNobody)
     EXPECT_TRUE(page.printed) << page.messages;
     print(second, document({magenta_bar}));
     EXPECT_EQ(takePrints(second).size(), 1u) << "another server";
-    const std::vector<KXJOB> rest = jobsIn(first, QUEUE_IMAGE);
+    std::vector<KXJOB> rest;
+    EXPECT_TRUE(waitUntil([&] {
+        rest = jobsIn(first, QUEUE_IMAGE);
+        return rest.empty() || rest[0].id > book;
+    })) << "its pages are rendered one by one";
     ASSERT_EQ(rest.size(), 1u) << "the document is still in work";
-    EXPECT_GT(rest[0].id, book) << "and its pages are rendered meanwhile";
     first.client("cancel --document " + std::to_string(rest[0].id));
 }
 
