@@ -2,6 +2,7 @@
 
 #include "kxlib/files/unique_fd.h"
 #include "tests/support/cluster.h"
+#include "tests/support/requests.h"
 #include "tests/support/small_disk.h"
 
 #include <algorithm>
@@ -220,6 +221,39 @@ TEST_F(SheetServer, aCancelledPageLeavesTheSheetThatItWaitsOn)
         server.client("switch Raw off");
         EXPECT_TRUE(waitUntil([&] { return server.client("cancel nested").empty(); }));
     }
+}
+
+// In secure mode. The sheet is the first one's.
+TEST_F(SheetServer, nobodyCancelsOrHoldsPagesOfOthersWithTheirSheet)
+{
+    SERVERCONNECTION root("localhost", server.port), anna("localhost", server.port), berta("localhost", server.port);
+    add(root, "Users",
+        one<TYPE_USERACCOUNT>(
+            {{.name = "root"}, {.uid = 1, .gid = 1, .name = "anna"}, {.uid = 2, .gid = 2, .name = "berta"}}));
+    server.client("switch Raw off");
+    server.client("set system options+=64");
+    root.login("root", "");
+    write("page.ps", {"CM"});
+    const PACKETITEM nested =
+        one<TYPE_JOBREQUEST>({.pagesetup_key = itemNamed(root, TYPE_PAGESETUP, "Nested").key, .name = "page.ps"});
+    const auto idsIn = [&](KXQUEUE queue) {
+        return root.askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, {one<TYPE_DBREQUEST>({.value = int(queue)})}).ids;
+    };
+    std::size_t waiting = 0;
+    for (const auto& [user, client] : {std::pair{"anna", &anna}, std::pair{"berta", &berta}}) {
+        client->login(user, "");
+        client->ask(KXLP_SUBMIT_JOB, {nested}, server.root / "page.ps");
+        ++waiting;
+        ASSERT_TRUE(waitUntil([&] { return idsIn(QUEUE_NEST).size() == waiting; }));
+    }
+    root.ask(KXLP_RUN_ITEM, {one<TYPE_DBREQUEST>({.id = itemNamed(root, TYPE_PRINTER, "Raw").id})});
+    ASSERT_TRUE(waitUntil([&] { return idsIn(QUEUE_PRINT).size() == 1; }));
+    const JOBIDLIST sheet{idsIn(QUEUE_PRINT)}, pages{idsIn(QUEUE_NESTED)};
+    EXPECT_EQ(anna.askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>(sheet)}).ids, sheet.ids);
+    EXPECT_EQ(errorOf(anna, KXLP_SET_JOB_STATUS, {one<TYPE_JOBIDLIST>(sheet), one<TYPE_INTVALUE>({JOBSTATUS_HELD})}),
+              KXLP_ERR_PERMISSION);
+    EXPECT_EQ(anna.askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>(pages)}).ids.size(), 1u);
+    EXPECT_TRUE(waitUntil([&] { return idsIn(QUEUE_NEST).size() == 1; })) << "Berta's page waits for another sheet";
 }
 
 // A document of two pages, "CM" and "YK", with three copies each. For nesting they lie on three sheets, the second of
@@ -519,6 +553,12 @@ TEST_F(SheetServer, eachPageStandsInEveryFrameOfATemplate)
         server.start();
         EXPECT_EQ(pictures(2, 12), (TEXTS{sheet, second})) << "signal " << signal;
     }
+
+    write("told.ps", {"CM"});
+    const std::string told =
+        server.client("print --to Plain --ticket Labels '" + (server.root / "told.ps").string() + "'");
+    EXPECT_NE(told.find("told is laid out on its template"), std::string::npos) << told;
+    EXPECT_EQ(told.find("no longer known"), std::string::npos) << told;
 }
 
 TEST_F(SheetServer, aTemplateThatCantBeUsedFailsTheJob)

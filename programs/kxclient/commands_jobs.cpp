@@ -323,7 +323,8 @@ public:
         // What else goes while it is imaged was made for a page that the document doesn't have.
         std::erase_if(jobs, [&](const auto& entry) {
             const auto& [id, job] = entry;
-            return lost.contains(id) && job.queue == QUEUE_IMAGE && job.document_page > 1;
+            const bool was_imaged = job.queue == QUEUE_IMAGE || job.queue == QUEUE_ASSET;
+            return lost.contains(id) && was_imaged && job.document_page > 1;
         });
         return true;
     }
@@ -491,7 +492,7 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
     }
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
     if (!page) {
-        say("is split into films, each with a job of its own");
+        say(job.flags & JOB_ASSET ? "is laid out on its template" : "is split into films, each with a job of its own");
         return true;
     }
     const fs::path print = deliveredFile(server, job, *page);

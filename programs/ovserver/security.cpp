@@ -93,6 +93,16 @@ bool isOperationPermitted(const std::optional<OWNERSHIP>& owner, int uid, int gi
     return std::any_of(groups.begin(), groups.end(), [&](const USERGROUP& group) { return group.gid == item.gid; });
 }
 
+bool haveSameReaders(const std::optional<OWNERSHIP>& a, const std::optional<OWNERSHIP>& b)
+{
+    if (!secure_mode_enabled) return true;
+    constexpr unsigned others = PERMISSION_READ, group = PERMISSION_READ << 3;
+    const OWNERSHIP one = a.value_or(OWNERSHIP()), other = b.value_or(OWNERSHIP());
+    if ((one.mask ^ other.mask) & (group | others)) return false;
+    if (one.mask & others) return true;
+    return one.mask & group ? one.gid == other.gid : one.uid == other.uid;
+}
+
 bool isAdmitted(const LOGIN& client) { return !secure_mode_enabled || (client.uid != -1 && client.gid != -1); }
 
 bool mayDoAll(const LOGIN& client)

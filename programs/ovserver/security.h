@@ -22,6 +22,7 @@ int setUserPassword(const USERACCOUNT& user, const std::string& digest);  // 0, 
 // wanted: PERMISSION_ bits. A missing ownership counts as the default one; uid and gid are -1 while nobody is logged
 // in.
 bool isOperationPermitted(const std::optional<OWNERSHIP>& owner, int uid, int gid, unsigned wanted);
+bool haveSameReaders(const std::optional<OWNERSHIP>& a, const std::optional<OWNERSHIP>& b);
 
 // What a client may know of. J4 clients see J4 items and jobs, the others see the rest; settings of the whole server
 // are open to everybody, before a login too.

@@ -209,6 +209,7 @@ using REASONS = std::map<unsigned, std::string>;  // why jobs, or some of their 
 using IS_MEANT = std::function<bool(const KXJOB& place)>;
 
 constexpr const char *of_somebody_else = "it belongs to somebody else",
+                     *holds_others_pages = "pages of somebody else are on it; your own can be named by their numbers",
                      *has_ended = "it has ended; print its file once more";
 
 bool isTwoSided(const KXJOB& sheet) { return KXFindRipJobPageOfType(sheet.output_pages, PAGE_DUPLEX) != nullptr; }
@@ -239,14 +240,25 @@ REPLY listOfLeft(const REASONS& left)
     return reply;
 }
 
+// A sheet belongs to the owner of its first page, but all pages go with it.
+bool holdsPagesOfOthers(const REQUEST& request, const KXJOB& job)
+{
+    if (job.queue != QUEUE_PRINT) return false;
+    return std::ranges::any_of(copiesOnSheet(job), [&](const auto& on_sheet) {
+        const JOB page = KXJobFindByJobIDReadonly(on_sheet.first);
+        return page && !mayDoWithJob(request.login, *page, PERMISSION_WRITE);
+    });
+}
+
 // Those that the client may change.
 std::set<unsigned> permittedJobs(const REQUEST& request, const JOBIDLIST& asked, REASONS& left)
 {
     std::set<unsigned> permitted;
     for (const unsigned id : asked.ids) {
         const JOB job = KXJobFindByJobIDReadonly(id);
-        if (!job || mayDoWithJob(request.login, *job, PERMISSION_WRITE)) permitted.insert(id);
-        else left[id] = of_somebody_else;
+        if (job && !mayDoWithJob(request.login, *job, PERMISSION_WRITE)) left[id] = of_somebody_else;
+        else if (job && holdsPagesOfOthers(request, *job)) left[id] = holds_others_pages;
+        else permitted.insert(id);
     }
     return permitted;
 }
@@ -329,7 +341,9 @@ REPLY setJobStatus(REQUEST& request)
     affected.insert(changing.begin(), changing.end());
     for (const unsigned id : affected) {
         const JOB job = KXJobFindByJobIDReadonly(id);
-        if (job && !mayDoWithJob(request.login, *job, PERMISSION_WRITE)) return refused(KXLP_ERR_PERMISSION);
+        if (!job) continue;
+        if (!mayDoWithJob(request.login, *job, PERMISSION_WRITE) || (hold && holdsPagesOfOthers(request, *job)))
+            return refused(KXLP_ERR_PERMISSION);
     }
     takeOffSheets(sheets);
     std::vector<unsigned> for_former_driver;

@@ -63,9 +63,11 @@ enum BUDGET { OF_USERS, OF_STRANGERS };
 
 BUDGET budgetFor(const KXJOB& job) { return job.flags2 & JOB2_WITHOUT_LOGIN ? OF_STRANGERS : OF_USERS; }
 
-// One mail for each user who asked for the event and holds that right on what the message is about.
-void tellUsers(int event, const std::optional<OWNERSHIP>& owner, unsigned right, const std::string& subject,
-               std::string body, BUDGET budget = OF_USERS)
+using OWNERS = std::vector<std::optional<OWNERSHIP>>;
+
+// One mail for each user who asked for the event and holds that right on anything that the message is about.
+void tellUsers(int event, const OWNERS& owners, unsigned right, const std::string& subject, std::string body,
+               BUDGET budget = OF_USERS)
 {
     body += notification_footer;
     if (const std::optional<OEMINFO> product = KXGetOEMInfo())
@@ -73,8 +75,11 @@ void tellUsers(int event, const std::optional<OWNERSHIP>& owner, unsigned right,
     const auto users = KXPeekDBFile<TYPE_USERACCOUNT>(KXGetFirstDBFileId(TYPE_USERACCOUNT));
     if (!users) return;
     for (const USERACCOUNT& user : *users) {
+        const auto isPermitted = [&](const auto& owner) {
+            return isOperationPermitted(owner, user.uid, user.gid, right);
+        };
         if (user.email.empty() || std::ranges::find(user.events, event) == user.events.end() ||
-            !isOperationPermitted(owner, user.uid, user.gid, right))
+            std::ranges::none_of(owners, isPermitted))
             continue;
         if (budget == OF_STRANGERS && !mayMailOfStrangersJob())
             KXLOG(LOG_LEVEL_WARNING, "Too many jobs of inputs without a login: no mail tells %s that %s",
@@ -93,6 +98,21 @@ std::string describe(const KXJOB& job)
     if (!job.pagesetup_key.isSet()) return {};
     const JOBNAMES names = namesForJob(job);
     return '\n' + line("Media", names.media) + line("Pagesetup", names.pagesetup) + line("Output", names.output);
+}
+
+// A sheet belongs to the owner of its first page. Those of the others are told, too.
+void tellOfJob(int event, const KXJOB& job, const std::string& subject, const std::string& body)
+{
+    OWNERS owners{job.ownership};
+    std::string pages;
+    for (const RIPJOBPAGE& entry : job.output_pages) {
+        const bool is_on_sheet = entry.type == PAGE_NEST && entry.files.empty();
+        const auto page = is_on_sheet ? KXJobFindByJobIDReadonly(entry.page_number) : nullptr;
+        if (!page) continue;
+        owners.push_back(page->ownership);
+        pages += (pages.empty() ? "" : ", ") + page->name;
+    }
+    tellUsers(event, owners, PERMISSION_WRITE, subject, body + line("Pages", pages), budgetFor(job));
 }
 
 constexpr struct {
@@ -152,14 +172,14 @@ void notifyJobFailed(const KXJOB& job)
     if (!job.log.empty()) body += "\nThe following errors were generated while processing the job\n";
     for (const LOGMESSAGE& message : job.log)
         body += KX_ctime(message.time) + ' ' + message.module + " [" + message.routine + "] " + message.text + '\n';
-    tellUsers(failure->event, job.ownership, PERMISSION_WRITE, job.name + " has failed " + doing, body, budgetFor(job));
+    tellOfJob(failure->event, job, job.name + " has failed " + doing, body);
 }
 
 void notifyJobDone(const KXJOB& job)
 {
     if (!notification_mode_enabled || (job.queue != QUEUE_PRINT && job.queue != QUEUE_DONE)) return;
-    tellUsers(NOTIFY_JOB_PRINTED, job.ownership, PERMISSION_WRITE, job.name + " has finished printing",
-              job.name + " has finished printing.\n" + describe(job), budgetFor(job));
+    tellOfJob(NOTIFY_JOB_PRINTED, job, job.name + " has finished printing",
+              job.name + " has finished printing.\n" + describe(job));
 }
 
 void notifyMediaUse(KXKEYTO<TYPE_MEDIASETUP> media, double before, double after)
@@ -175,7 +195,7 @@ void notifyMediaUse(KXKEYTO<TYPE_MEDIASETUP> media, double before, double after)
     const std::string left =
         "Supplies for media " + info->name + " are at " + std::to_string(static_cast<int>(100.5 - after)) + " percent";
     const bool out = after >= 100;
-    tellUsers(crossed->event, info->ownership, PERMISSION_READ, out ? "Out of media " + info->name : left,
+    tellUsers(crossed->event, {info->ownership}, PERMISSION_READ, out ? "Out of media " + info->name : left,
               out ? "Supplies for media " + info->name +
                         " have been exhausted and you need to order some more if you have not already done so.\n"
                   : left + " and will run out soon.\n");
@@ -195,7 +215,7 @@ void notifyCalcheckFailed(const KXJOB& job)
     }
     if (job.pagesetup_key.isSet())
         body += line("Media", names.media) + line("Output", names.output) + line("Pagesetup", names.pagesetup);
-    tellUsers(NOTIFY_CALCHECK_FAILED, job.ownership, PERMISSION_WRITE,
+    tellUsers(NOTIFY_CALCHECK_FAILED, {job.ownership}, PERMISSION_WRITE,
               names.output.empty() ? "Automatic Calcheck of a printer has failed"
                                    : "Automatic Calcheck failed on printer " + names.output,
               body + "Use either the Tavrolin Media editor or the Plenvista module for more detailed information\n");

@@ -1,6 +1,8 @@
 #include "programs/ovserver/notifications/notify.h"
 
+#include "kxlib/files/files.h"
 #include "kxlib/items/client.h"
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/inputs/drop_folder.h"
@@ -81,6 +83,21 @@ TEST_F(Notifications, reachThoseWhoAskedAndMay)
     const std::string done = mails(2);
     EXPECT_EQ(countOf(done, "has finished printing.\n"), 2u) << done;
     EXPECT_EQ(countOf(done, "chief@example.com: "), 1u) << done;
+}
+
+TEST_F(Notifications, reachAllWhosePagesShareASheet)
+{
+    const KXJOB page{.ownership = OWNERSHIP{2, 2, 0744}, .name = "Card", .id = AllocateJobNo(), .queue = QUEUE_NESTED};
+    ASSERT_EQ(KXJobAddToQueue(page), 0);
+    notifyJobDone({.ownership = OWNERSHIP{1, 1, 0744},
+                   .name = "Poster and 1 more",
+                   .queue = QUEUE_DONE,
+                   .output_pages = {{.type = PAGE_NEST, .page_number = page.id}}});
+    const std::string text = mails(3);
+    for (const char* const name : {"owner", "stranger", "chief"})
+        EXPECT_EQ(countOf(text, name + std::string("@example.com: Poster and 1 more has finished printing\n")), 1u)
+            << text;
+    EXPECT_EQ(countOf(text, "\nPages: Card\n"), 3u) << text;
 }
 
 TEST_F(Notifications, tellOfMediaThatRunsLowOnce)

@@ -4,8 +4,10 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/plugins/table.h"
+#include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "shared/render/hosts/input_filters.h"
+#include "shared/render/job/job_pagesetup.h"
 
 #include <cstring>
 #include <numeric>
@@ -15,8 +17,14 @@ std::optional<PAGESETUP> renderedPagesetup(const KXJOB& job)
     std::optional<PAGESETUP> pagesetup;
     if (job.pagesetup) pagesetup = *job.pagesetup;
     else pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key);
-    if (pagesetup) pagesetup->key = job.pagesetup_key;
-    else KXLOG(LOG_LEVEL_ERROR, "Unable to get pagesetup for job %s", job.name.c_str());
+    if (!pagesetup) {
+        KXLOG(LOG_LEVEL_ERROR, "Unable to get pagesetup for job %s", job.name.c_str());
+        return {};
+    }
+    pagesetup->key = job.pagesetup_key;
+    // Rendering names the general profile, too, but not in the job's copy.
+    if (ICCFILE& profile = pagesetup->output_profile; profile.empty())
+        profile = usualOutputProfile(pagesetup->colourspace, KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
     return pagesetup;
 }
 

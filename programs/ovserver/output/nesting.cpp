@@ -9,6 +9,7 @@
 #include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/output/driver_page.h"
 #include "programs/ovserver/output/sheets.h"
+#include "programs/ovserver/security.h"
 #include "shared/render/previews/preview.h"
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/stages/stages.h"
@@ -24,12 +25,13 @@ const RIPJOBPAGE& pageOf(const KXJOB& job) { return *KXFindRipJobPageOfType(job.
 
 bool shareSheet(const KXJOB& a, const KXJOB& b)
 {
+    if (!haveSameReaders(a.ownership, b.ownership)) return false;  // who may see a sheet sees all of its pages
     const RIPJOBPAGE &page = pageOf(a), &other = pageOf(b);
     const auto colourspace = [](const KXJOB& job) { return job.pagesetup ? job.pagesetup->colourspace : CS_BLACK; };
     return renderedAlike(a, b) && mediaKeyOfJob(a) == mediaKeyOfJob(b) && page.x_resolution == other.x_resolution &&
            page.y_resolution == other.y_resolution && colourspace(a) == colourspace(b) &&
            page.files[0].plates == other.files[0].plates && page.bits == other.bits &&
-           (a.flags & JOB_J4) == (b.flags & JOB_J4);
+           (a.flags & sheet_flags) == (b.flags & sheet_flags);
 }
 
 // Pages one under the other from the left edge. Each stands there as often as it has copies.

@@ -59,6 +59,7 @@ KXJOB joinedJob(const JOINEDJOB& joined)
     const KXJOB& first = *joined.sources.front();
     KXJOB job;
     job.ownership = first.ownership;
+    job.flags2 = first.flags2 & JOB2_WITHOUT_LOGIN;
     job.name = first.name;
     if (joined.sources.size() > 1) job.name += " and " + std::to_string(joined.sources.size() - 1) + " more";
     job.id = AllocateJobNo();
@@ -81,7 +82,7 @@ KXJOB joinedJob(const JOINEDJOB& joined)
     job.source = first.source;
     job.user = first.user;
     job.copies = 1;
-    job.flags = first.flags & JOB_J4;
+    job.flags = first.flags & sheet_flags;
     return job;
 }
 

@@ -41,6 +41,9 @@ private:
     unsigned percent_ = 0;
 };
 
+// What a sheet's job has of its pages' flags; they are alike on all of them.
+constexpr unsigned sheet_flags = JOB_J4 | JOB_ICC_TARGET;
+
 // Null: nothing is complete. All: what waits, even so. What has no room, by its first job, is passed over.
 using HASROOM = std::function<bool(const KXJOB& first)>;
 std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all, const HASROOM& hasRoom);

@@ -2,6 +2,7 @@
 #include "kxlib/raster/ovimg.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/output_thread.h"
+#include "programs/ovserver/reactions.h"
 #include "shared/render/job/process.h"
 #include "tests/support/render_fixture.h"
 
@@ -32,6 +33,7 @@ protected:
     void TearDown() override
     {
         stop();
+        secure_mode_enabled = false;
         Installation::TearDown();
     }
     void stop()
@@ -144,6 +146,27 @@ TEST_F(Sheets, pagesShareASheet)
     add({"fills it", 100, 100, 'd'}, "contone", QUEUE_NEST);
     EXPECT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 4; }));
     EXPECT_EQ(KXOutputForceNestingJob(123456, 0), -1);
+}
+
+TEST_F(Sheets, privatePagesAreOnNoSheetOfOthersInSecureMode)
+{
+    constexpr int group = 7;
+    sheetSize(1, 1);
+    const auto sheets = [&] {
+        for (const OWNERSHIP& owner : std::initializer_list<OWNERSHIP>{
+                 {1, 1, 0774}, {2, 2, 0700}, {3, group, 0770}, {4, 4, 0774}, {5, group, 0770}}) {
+            const unsigned id = add({"page", 60, 10, 'a'}, "contone", QUEUE_NEST);
+            KXJobUpdate(id, [&](KXJOB& job) { job.ownership = owner; });
+        }
+        KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
+        EXPECT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_NEST).empty(); })) << names(QUEUE_NEST);
+        std::string names;
+        for (const auto& sheet : KXJobGetGenericQueue(QUEUE_PRINT)) names += sheet->name + "; ";
+        return names;
+    };
+    EXPECT_EQ(sheets(), "page and 4 more; ");
+    secure_mode_enabled = true;
+    EXPECT_EQ(sheets(), "page and 4 more; page and 1 more; page; page and 1 more; ");
 }
 
 TEST_F(Sheets, failuresAndStopsLeaveTheJobsAsTheyWere)

@@ -210,6 +210,22 @@ TEST_F(HpPrinters, declareTheColoursThatTheirPagesHave)
     EXPECT_LE(kit.calls("hpldrlgl", "HPDRLGL_QueryPrinterInfo").size(), 1u) << "it is described once";
 }
 
+TEST_F(HpPrinters, sheetsDeclareTheColoursOfTheirPages)
+{
+    start();
+    const ADDEDPRINTER printer(server, "drv-hp-pagewide-xl", {.resolution = "300"});
+    const auto declared = [&](const std::string& changes) {
+        server.client("set pagesetup " + printer.name + " duplex=on " + changes);
+        const PRINTOUT out = printer.printDocument(strip);
+        return out.printed ? readPam(out.files.at(0)).at(0).comments["JobInfo/RGBColorManagement"] : out.messages;
+    };
+    const std::string chart_for_a_profile = std::to_string(JOB_ICC_TARGET);
+    EXPECT_EQ(declared("job_flags+=" + chart_for_a_profile), "DeviceRGB");
+    EXPECT_EQ(declared("job_flags-=" + chart_for_a_profile), "sRGB");
+    TESTPROFILE::save(server.root / "lib/icc/printers/rgb.icc", cmsSigRgbData, 3);  // in place of the general profile
+    EXPECT_EQ(declared(""), "DeviceRGB");
+}
+
 TEST_F(HpPrinters, aJobCarriesItsOptionsAndAPreviewButNoLogItsPin)
 {
     start();
