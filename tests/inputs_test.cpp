@@ -433,6 +433,16 @@ TEST(Restart, disturbsNoOtherInputAndLosesNoJob)
     EXPECT_EQ(documents.count("raw, before and after") + documents.count("IPP, before and after"), 2u);
 }
 
+TEST(Restart, opensAndClosesTheAssetDropAsTheSettingsSay)
+{
+    SHOP shop(SETTING_NO_ASSET_DROP);
+    for (const bool open : {true, false}) {
+        shop.change<TYPE_SYSTEMSETTINGS>("System settings",
+                                         [](SYSTEMSETTINGS& settings) { settings.options ^= SETTING_NO_ASSET_DROP; });
+        EXPECT_TRUE(waitUntil([&] { return TALK(shop.port + 4).connected() == open; }, 30s)) << open;
+    }
+}
+
 TEST(Crowd, fiveHundredConnectionsAtOnceOnEachPort)
 {
     constexpr std::size_t crowd = 500;

@@ -8,6 +8,7 @@
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/pool.h"
+#include "programs/ovserver/clients/client_list.h"
 #include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/download_extras.h"
 #include "programs/ovserver/inputs/inputs.h"
@@ -45,6 +46,7 @@ int applySystemSettings()
 void performServerSideBroadcastProcessing(std::uint64_t mask)
 {
     if (mask & KXLP_CHANGE_SECURITY) applySystemSettings();
+    if (mask & KXLP_CHANGE_USERS) renewLogins();
     if (mask & KXLP_CHANGE_SYSTEMSETTINGS) KXJOBNotifyQueueListeners();
     if (mask & KXLP_CHANGE_NODES) threadpoolExecute([](ABORTFLAG&) { KXFetchAndUpdateSlaveList(false); });
     if (mask & KXLP_CHANGE_INPUTFILTERS) inputPoller().look();
@@ -65,9 +67,9 @@ void reactToItem(int id, unsigned storage_class, ITEMEVENT event)
 {
     if (event == ITEM_ADDED && storage_class == TYPE_MEDIASETUP) ensureDownloadExtrasAreInstalled(id, 0);
     if (storage_class == TYPE_PRINTER || storage_class == TYPE_DESTINATION) KXOutputsItemChanged();
-    // The folder of a destination may be a hot folder.
+    // The folder of a destination may be a hot folder, and the system settings switch the asset drop.
     if (storage_class == TYPE_PAGESETUP || storage_class == TYPE_PAGESETUPPOOL || storage_class == TYPE_DESTINATION ||
-        (storage_class == TYPE_USERGUI && areSettingsOfDestination(id)))
+        storage_class == TYPE_SYSTEMSETTINGS || (storage_class == TYPE_USERGUI && areSettingsOfDestination(id)))
         KXRestartInputs();
     if (storage_class == TYPE_PAGESETUP)  // which may have got a printer that its jobs lacked
         KXJOBNotifyQueueListeners();

@@ -12,6 +12,7 @@
 #include "shared/daemon/daemon.h"
 
 #include <array>
+#include <cerrno>
 #include <cstring>
 #include <mutex>
 #include <netdb.h>
@@ -98,13 +99,13 @@ void BroadcastThread(unsigned port, ABORTFLAG& abort, PRODUCTINFO (*describe)())
 {
     drawBroadcastId();
     int socket4 = datagramSocket(AF_INET, port), socket6 = datagramSocket(AF_INET6, port);
+    if (socket6 < 0 && errno != EAFNOSUPPORT) KXLOG(LOG_LEVEL_WARNING, "warning: cannot allocate ipV6 socket");
     const int on = 1;
     if (socket4 < 0) KXLOG(LOG_LEVEL_ERROR, "Cannot allocate socket");
     else if (::setsockopt(socket4, SOL_SOCKET, SO_BROADCAST, &on, sizeof on) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot set broadcast option on socket");
         KX_closesocket(socket4);
     }
-    if (socket6 < 0) KXLOG(LOG_LEVEL_WARNING, "warning: cannot allocate ipV6 socket");
     while (socket4 >= 0 && abort == 0) {
         std::array<pollfd, 2> ready{{{socket4, POLLIN, 0}, {socket6, POLLIN, 0}}};
         if (KXPoll(ready, std::chrono::milliseconds::max(), &abort) <= 0) continue;

@@ -256,6 +256,7 @@ int KXLISTENER::open(unsigned port, int backlog)
         ::getsockname(socket4_, reinterpret_cast<sockaddr*>(&address), &size);
         port_ = ntohs(address.sin_port);
         socket6_ = listenOn(AF_INET6, port_, backlog);
+        lacks_ipv6_ = socket6_ < 0 && errno != EAFNOSUPPORT;
         if (socket6_ >= 0 || port != 0 || errno != EADDRINUSE) return 0;
         close();
     }

@@ -40,11 +40,12 @@ public:
     ~KXLISTENER() { close(); }
     int open(unsigned port, int backlog);  // 0 = any free port; IPv6 on the same port where there is one
     unsigned port() const { return port_; }
-    bool ipv6() const { return socket6_ >= 0; }  // false: callers log their warning
+    bool lacksIpv6() const { return lacks_ipv6_; }  // though the machine has it: callers log their warning
     std::optional<KXPEER> accept(std::chrono::milliseconds atMost, const ABORTFLAG& abort);
     void close();
 
 private:
     int socket4_ = -1, socket6_ = -1;
+    bool lacks_ipv6_ = false;
     unsigned port_ = 0;
 };

@@ -1,7 +1,11 @@
 #include "programs/ovserver/clients/client_list.h"
 
+#include "kxlib/items/user.h"
 #include "kxlib/net/rpc.h"
+#include "kxlib/store/store.h"
+#include "shared/daemon/daemon.h"
 
+#include <algorithm>
 #include <ctime>
 
 CMDPORTINFO& cmdportinfo()
@@ -48,6 +52,20 @@ std::shared_ptr<CMDCONNECTION> findConnection(int id)
 }
 
 void wakeBroadcasts() { cmdportinfo().wake.post(); }
+
+void renewLogins()
+{
+    if (safemode) return;  // the installation's owner, who is no user, may be logged in
+    const int id = KXGetFirstDBFileId(TYPE_USERACCOUNT);
+    const auto users = KXGetDBFileUsingId<TYPE_USERACCOUNT>(id).value_or(std::vector<USERACCOUNT>());
+    CMDPORTINFO& info = cmdportinfo();
+    const std::unique_lock lock(info.lock);
+    for (const auto& connection : info.connections) {
+        const auto user = std::ranges::find(users, connection->uid, &USERACCOUNT::uid);
+        if (user != users.end()) connection->gid = user->gid;
+        else connection->uid = connection->gid = -1;
+    }
+}
 
 LOGIN loginOfConnection(int id)
 {

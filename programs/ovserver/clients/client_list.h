@@ -66,6 +66,8 @@ void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection);
 std::shared_ptr<CMDCONNECTION> findConnection(int id);  // or null
 void wakeBroadcasts();
 
+void renewLogins();  // the users have changed: who is gone is logged out, the others have the rights that they have now
+
 LOGIN loginOfConnection(int id);
 LOGIN lockedLoginOf(const CMDCONNECTION& connection);  // takes the list's lock
 LOGIN loginOf(const CMDCONNECTION& connection);        // the caller holds the list's lock

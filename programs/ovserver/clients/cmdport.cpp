@@ -71,7 +71,7 @@ int KXInitialiseCmdPorts()
               port, std::strerror(errno));
         return -1;
     }
-    if (!listener->ipv6()) KXLOG(LOG_LEVEL_WARNING, "warning: cannot allocate ipV6 socket");
+    if (listener->lacksIpv6()) KXLOG(LOG_LEVEL_WARNING, "warning: cannot allocate ipV6 socket");
     cmdportinfo().open = true;
     return threadpoolExecute(CmdPortBroadcastThread) ? 0 : -1;
 }

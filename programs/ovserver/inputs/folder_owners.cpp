@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <iomanip>
 #include <map>
+#include <set>
 #include <sstream>
 #include <unistd.h>
 
@@ -68,7 +69,8 @@ bool writeFolderList(FOLDERLIST list)
 {
     std::error_code error;
     std::erase_if(list, [&](const auto& entry) {
-        return KXDBFindIdFromKey(entry.second) < 1 && !fs::exists(pathOf(entry.first), error);
+        const bool is_there = entry.second == ASSETDROP_KEY || KXDBFindIdFromKey(entry.second) > 0;
+        return !is_there && !fs::exists(pathOf(entry.first), error);
     });
     std::ostringstream lines;
     for (const auto& [name, key] : list) lines << key.high << ' ' << key.low << ' ' << std::quoted(name) << '\n';
@@ -91,6 +93,16 @@ bool putFilesAside(const fs::path& folder)
         KXLOG(LOG_LEVEL_WARNING, "%zu files lay in %s before. They aren't printed, and are in %s now", files,
               folder.c_str(), aside.c_str());
     return !error;
+}
+
+// What was given up while no inputs ran, as in safe mode, would take files that nobody prints.
+void removeGivenUpFolders(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
+{
+    std::set<fs::path> served;
+    for (const auto& input : inputs)
+        if (input->kind == INPUT_DROP_FOLDER) served.insert(resolvedPath(dropFolderPath(*input)));
+    for (const auto& [name, key] : readFolderList().value_or(FOLDERLIST()))
+        if (!served.contains(resolvedPath(pathOf(name)))) ::rmdir(pathOf(name).c_str());  // only when it is empty
 }
 
 }  // namespace
@@ -146,7 +158,8 @@ bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination)
 void beginFolderList(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
 {
     std::error_code error;
-    if (inputs.empty() || fs::exists(folder_list, error)) return;
+    if (inputs.empty()) return;
+    if (fs::exists(folder_list, error)) return removeGivenUpFolders(inputs);
     FOLDERLIST list;
     for (const auto& input : inputs)
         if (input->kind == INPUT_DROP_FOLDER && input->drop_folder.empty() && input->folder_owner.empty())

@@ -235,11 +235,11 @@ bool lacksItsFolder(const KXINPUT& input, const INPUTS& published)
 void publishLocked(INPUTS wanted, REASONS reasons = {})
 {
     findFolderOwners(wanted);
-    beginFolderList(wanted);
     INPUTS unwanted = inputsinfo.inputs, missing;
     for (const auto& input : wanted)
         if (!takeOver(*input, unwanted)) missing.push_back(input);
     stop(unwanted);
+    beginFolderList(wanted);
     for (const auto& input : missing) {
         COMPLAINTS complaints(LOG_LEVEL_WARNING, reasonsOf(input->item_id));
         if (server_shutting_down || lacksItsFolder(*input, wanted) || kindOf(*input).add(input) < 0)

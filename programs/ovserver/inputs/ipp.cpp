@@ -231,7 +231,7 @@ int KXInitialiseIPPPorts()
         KXLOG(LOG_LEVEL_WARNING, "Could not allocate socket, Internet Printing Protocol disabled");
         return 0;
     }
-    if (!listener->ipv6())
+    if (listener->lacksIpv6())
         KXLOG(LOG_LEVEL_WARNING, "Unable to publish ipV6 socket, ipV6 Internet Printing Protocol disabled");
     port_in_use = listener->port();
     if (wanted != 0 && port_in_use != wanted)

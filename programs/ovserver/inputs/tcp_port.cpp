@@ -134,7 +134,7 @@ int TcpipPortAdd(const std::shared_ptr<KXINPUT>& input)
         KXLOG(LOG_LEVEL_ERROR, "Cannot get socket %u for pagesetup %s", input->port, input->name.c_str());
         return -1;
     }
-    if (!listener->ipv6())
+    if (listener->lacksIpv6())
         KXLOG(LOG_LEVEL_ERROR, "Cannot publish ipV6 socket %u for pagesetup %s. ipV6 will be unavailable",
               listener->port(), input->name.c_str());
     input->task =

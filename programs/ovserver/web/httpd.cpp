@@ -176,7 +176,7 @@ int KXInitialiseHttpdPorts()
               port, std::strerror(errno));
         return 0;
     }
-    if (!listener->ipv6()) KXLOG(LOG_LEVEL_WARNING, "Could not allocate ipV6 httpd socket");
+    if (listener->lacksIpv6()) KXLOG(LOG_LEVEL_WARNING, "Could not allocate ipV6 httpd socket");
     return serveConnections(listener, KXPORTUSE::SERVICES, HttpdPortProcessRequest) ? 0 : -1;
 }
 
