@@ -189,6 +189,26 @@ TEST(Cluster, aPageGoesToThePrinterThatANodeRendersItFor)
     EXPECT_EQ(node.end(SIGTERM), 0);
 }
 
+TEST(Cluster, aDocumentGoesOnBehindPagesThatFailOnTheOnlyNode)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    master.start();
+    print(master, document({magenta_bar}));
+    ASSERT_TRUE(waitUntil([&] { return !jobsIn(master, QUEUE_IMAGE).empty(); }));
+    const KXJOB lost = jobsIn(master, QUEUE_IMAGE).at(0);
+    fs::remove(master.root / lost.input_pages.at(0).received_files.at(0).path);
+    switchOn(node);
+    askNodes(master);
+    ASSERT_TRUE(waitUntil([&] { return jobsIn(master, QUEUE_IMAGE).at(0).status == JOBSTATUS_FAILED; }));
+    EXPECT_EQ(jobsIn(master, QUEUE_IMAGE).size(), 1u) << "without its file, it has no further pages";
+
+    const std::string damaged = "99 0 0 99 0 0 cm BI/W 9/H 9/BPC 8/CS/G/F/DCT ID junk\nEI";
+    print(master, document({damaged, magenta_bar, damaged, cyan_bar}));
+    EXPECT_TRUE(waitUntil([&] {
+        return jobsIn(master, QUEUE_DONE).size() == 2 && jobsIn(master, QUEUE_IMAGE).size() == 3;
+    })) << master.client("jobs");
+}
+
 // The node has the makers' libraries and modules, but none of the data that printers and installers have put on the
 // servers.
 TEST(Cluster, aNodePrintsTheSameBytesForEveryFamilyOfDrivers)
@@ -288,6 +308,24 @@ TEST(Cluster, unfitNodesFailNoJob)
     switchOn(without_ghostscript);
     askNodes(master);
     EXPECT_TRUE(waitUntil([&] { return master.client("server").find("need gs") == std::string::npos; })) << "mended";
+}
+
+TEST(Cluster, aNodeAsksItsServerManagerForTheModulesThatItLacks)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    master.addStandIns();
+    const fs::path started = node.root / "bin/ovslave", program = node.root / "bin/node", told = node.root / "told";
+    fs::rename(started, program);
+    std::ofstream(started) << "#!/bin/sh\nexec " << program << " \"$@\" >" << told << '\n';
+    fs::permissions(started, fs::perms::owner_all);
+    switchOn(node);
+    master.start();
+    const ADDEDPRINTER printer(master, "drv-epson-sc-t5100-htm");
+    master.client("print --no-wait --to " + printer.name + " --test welcome.pdf");
+    EXPECT_TRUE(waitUntil([&] {
+        return contentOf(told).find("<installDownloadExtras = lib/epson/plugins/t5100>\n") != std::string::npos;
+    })) << contentOf(told)
+        << master.client("server");
 }
 
 // The other node has one font more, in a linked folder and with a name in capitals.

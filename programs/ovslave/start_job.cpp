@@ -7,6 +7,7 @@
 #include "programs/ovslave/fetched.h"
 #include "programs/ovslave/master.h"
 #include "programs/ovslave/slots.h"
+#include "shared/daemon/daemon.h"
 #include "shared/daemon/job_results.h"
 #include "shared/render/steps/image_job.h"
 #include "shared/render/job/job_step.h"
@@ -57,6 +58,15 @@ std::string lackOfCode(const PAGENEEDS& needs)
     for (const auto& [path, digest] : needs.code)
         if (digestOfNeed(path) != digest) return path;
     return {};
+}
+
+// The server manager can fetch the modules of printer makers that are missing here.
+void reportMissingModules(const PAGENEEDS& needs)
+{
+    const std::string modules = "lib/epson/plugins/";
+    for (const auto& [path, digest] : needs.code)
+        if (path.starts_with(modules) && isPlainFileName(path.substr(modules.size())) && digestOfNeed(path).empty())
+            outputLine("installDownloadExtras", path.c_str());
 }
 
 // The record without the master's files: their names may be those of files here.
@@ -193,7 +203,7 @@ private:
         const KXJOB report{
             .name = job_.name, .id = master_id, .status = JOBSTATUS_FAILED, .queue = job_.queue, .log = log.messages()};
         master_.tell(SLAVEPROC_JOB_UPDATE, report);
-        return master_.tell(SLAVEPROC_JOB_FAILED, {master_id});
+        return master_.tell(SLAVEPROC_JOB_FAILED, {master_id, log.cause() == FAILURE_OF_PAGE});
     }
 
     const TAKENSLOT slot_;  // given back last
@@ -257,6 +267,7 @@ int processStartJob(KXRPC& connection)
     if (const std::string lack = lackOfCode(needs); !lack.empty()) {
         KXLOG(LOG_LEVEL_WARNING, "Job %s is refused: this machine lacks %s, or differs in it from the server",
               job->name.c_str(), lack.c_str());
+        reportMissingModules(needs);
         return unfit(RPC_LACKS_CODE, lack);
     }
     if (const std::string lack = lackOfRoom(*job); !lack.empty()) {

@@ -11,6 +11,7 @@
 // so whoever finds the cause notes it for the step, and the step's host asks for it.
 enum KXFAILURECAUSE {
     FAILURE_OF_ITS_OWN,
+    FAILURE_OF_PAGE,      // its document can go on behind it
     FAILURE_OF_DOCUMENT,  // its further pages can't be read either
     FAILURE_NO_ROOM,
     FAILURE_PROGRAM_KILLED,  // from outside, while it worked for the step

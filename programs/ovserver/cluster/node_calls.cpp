@@ -6,6 +6,7 @@
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/log/step.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/clients/broadcast.h"
 
@@ -201,11 +202,13 @@ int NODECALLS::jobUpdate(KXRPC& node)
     return node.WriteRPC(RPC_OK);
 }
 
+// After the id a node says whether the document can go on behind the page.
 int NODECALLS::jobFailed(KXRPC& node)
 {
-    unsigned id = 0;
+    unsigned id = 0, goes_on = 0;
     if (node.ReadULong(id)) return -1;
     if (id == started_id_) report_.failed = true;
+    if (node.ReadULong(goes_on) == 0 && goes_on) KXNoteFailureCause(FAILURE_OF_PAGE);
     return node.WriteRPC(RPC_OK);
 }
 

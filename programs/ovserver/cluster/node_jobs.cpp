@@ -13,6 +13,7 @@
 #include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/cluster/node_results.h"
 #include "programs/ovserver/cluster/node_watch.h"
+#include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "shared/render/job/job_step.h"
@@ -187,6 +188,8 @@ private:
         if (!queued) return {};
         KXJOB document = *queued;
         document.document_name = page.document_name;
+        document.publication_name = page.publication_name;
+        document.publication_hash = page.publication_hash;
         const KXJOB next = jobOfNextPage(document, newJobId());
         if (takeImagedPage(job_.id, page, next, *calls_)) return {};
         job_ = next;
@@ -251,9 +254,18 @@ private:
     {
         KXLOG(LOG_LEVEL_ERROR, isRender() ? "Job %s failed to render on node %s" : "Job %s failed to image on node %s",
               job_.name.c_str(), nodeName());
-        if (tryJobElsewhere(*node_, job_) != OTHERS::CAN_TRY) return fail();
+        if (tryJobElsewhere(*node_, job_) != OTHERS::CAN_TRY) return failPage();
         restNode("job " + job_.name + (isRender() ? " failed to render" : " failed to image"));
         KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on another machine", job_.name.c_str());
+        waitAgain();
+    }
+
+    // No other machine can draw it either, but its document may go on.
+    void failPage()
+    {
+        forgetFirstTry(job_.queue, job_.id);
+        if (!passOver(job_, *log_, notifyJobFailed)) return failJob(job_, *log_);
+        forgetTrouble();  // the page is to blame
         waitAgain();
     }
 

@@ -145,31 +145,6 @@ RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOB
     return DONE;
 }
 
-// The page stays as a failed job of its own, and a release images it alone. `job` becomes that of the page behind it;
-// if there is none, the filter says so. False: the fault isn't the page's, so the next one has to wait for it, too.
-bool passOver(KXJOB& job, const JOBSLOT& slot, KXSTEPLOG& log)
-{
-    // What fails on a node is tried once more by its master.
-    if (isForOnePage(job) || log.cause() != FAILURE_OF_ITS_OWN || render_slave || KXJobLacksPrinter(job)) return false;
-    KXLOG(LOG_LEVEL_ERROR, job.queue == QUEUE_ASSET ? "Job %s failed to generate asset" : "Job %s failed to image",
-          job.name.c_str());
-    takeErrors(job, log);
-    cleanupImageJobPages(job);
-    KXJOB next = jobOfNextPage(job, newJobId()), failed = job;
-    failed.status = JOBSTATUS_FAILED;
-    failed.percent = 0;
-    failed.document_page = std::max(1u, job.document_page);
-    if (const unsigned number = firstPageNumber(job) + failed.document_page - 1; number > 1)
-        failed.name = nameOfPage(job.document_name, number);
-    failed.document_name.clear();
-    if (KXJobsChange({{.id = job.id, .edit = [&](KXJOB& queued) { replaceJob(queued, failed); }}}, {next}))
-        return false;
-    if (slot.page_failed) slot.page_failed(failed);
-    job = std::move(next);
-    log.goOnWith(job.id);
-    return true;
-}
-
 // Images the document from its next page on, as long as no page fails.
 RESULT imagePages(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log, PAGESETUP pagesetup, unsigned last_page)
 {
@@ -213,12 +188,38 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log)
 
     const unsigned last_page = std::max(1u, job.document_page) - 1 + slot.most_pages;
     RESULT result;
-    do result = guarded(FAILED, [&] { return imagePages(job, slot, log, *pagesetup, last_page); });
-    while (result == FAILED && passOver(job, slot, log));
+    do {
+        result = guarded(FAILED, [&] { return imagePages(job, slot, log, *pagesetup, last_page); });
+        if (result == FAILED) KXNoteFailureCause(FAILURE_OF_PAGE);  // if no other is known
+        // What fails on a node is tried once more by its master.
+    } while (result == FAILED && !render_slave && passOver(job, log, slot.page_failed));
     return result;
 }
 
 }  // namespace
+
+bool passOver(KXJOB& job, KXSTEPLOG& log, const std::function<void(const KXJOB& page)>& page_failed)
+{
+    if (isForOnePage(job) || log.cause() != FAILURE_OF_PAGE || KXJobLacksPrinter(job)) return false;
+    KXLOG(LOG_LEVEL_ERROR, job.queue == QUEUE_ASSET ? "Job %s failed to generate asset" : "Job %s failed to image",
+          job.name.c_str());
+    takeErrors(job, log);
+    cleanupImageJobPages(job);
+    if (job.document_name.empty()) job.document_name = job.name;  // a node has failed at its first page
+    KXJOB next = jobOfNextPage(job, newJobId()), failed = job;
+    failed.status = JOBSTATUS_FAILED;
+    failed.percent = 0;
+    failed.document_page = std::max(1u, job.document_page);
+    if (const unsigned number = firstPageNumber(job) + failed.document_page - 1; number > 1)
+        failed.name = nameOfPage(job.document_name, number);
+    failed.document_name.clear();
+    if (KXJobsChange({{.id = job.id, .edit = [&](KXJOB& queued) { replaceJob(queued, failed); }}}, {next}))
+        return false;
+    if (page_failed) page_failed(failed);
+    job = std::move(next);
+    log.goOnWith(job.id);
+    return true;
+}
 
 void endDocument(KXJOB job)
 {

@@ -9,6 +9,11 @@
 // The job was made for a page that did not come: it goes, with the files that were fetched for the document.
 void endDocument(KXJOB job);
 
+// The page stays as a failed job of its own, and a release images it alone. `job` becomes that of the page behind it,
+// still active; if there is none, the filter says so. False: the fault isn't the page's, so the next one has to wait
+// for it, too.
+bool passOver(KXJOB& job, KXSTEPLOG& log, const std::function<void(const KXJOB& page)>& page_failed);
+
 // `job` is the caller's working copy of an active job of either queue. It becomes each page's job in turn, and so does
 // the log: name, id and pages change, and each page's job moves on as soon as it is imaged. A page that fails stays as
 // a failed job of its own, and the document goes on with the next one. The slot's abort flag ends the step. 0: the
