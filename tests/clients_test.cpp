@@ -677,6 +677,23 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
          "`bin/kxclient set media 'Paper' 'output_profile=x.icc'`\n"},
     };
     for (const auto& line : lines) EXPECT_EQ(server.client(line.command), line.says) << line.command;
+
+    // Who is removed, or no superuser any more, is so on open connections too.
+    SERVERCONNECTION anna("localhost", server.port), berta("localhost", server.port), carl("localhost", server.port);
+    anna.login("anna", "first");
+    berta.login("berta", "third");
+    carl.login("carl", "third");
+    const std::vector<PACKETITEM> jobs = {one<TYPE_DBREQUEST>({.value = 1})};
+    EXPECT_EQ(errorOf(berta, KXLP_LIST_JOBS, jobs), 0);
+    EXPECT_EQ(errorOf(carl, KXLP_CHECK_BACKUPS, {}), 0);
+    const int id = itemNamed(anna, TYPE_USERACCOUNT, "Users").id;
+    auto users = storedItem<TYPE_USERACCOUNT>(anna, id);
+    users.erase(users.begin());
+    users.back().gid = users.back().uid;
+    anna.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = id}), one<TYPE_USERACCOUNT>(users)});
+    EXPECT_EQ(errorOf(berta, KXLP_LIST_JOBS, jobs), KXLP_ERR_PERMISSION);
+    EXPECT_EQ(errorOf(carl, KXLP_LIST_JOBS, jobs), 0);
+    EXPECT_EQ(errorOf(carl, KXLP_CHECK_BACKUPS, {}), KXLP_ERR_PERMISSION);
     EXPECT_EQ(server.end(SIGTERM), 0);
 
     server.start({"-safe", "etc/kx.conf"});
@@ -785,5 +802,17 @@ TEST(Clients, haveChartsPrintedAndMeasured)
     EXPECT_TRUE(waitUntil([&] { return server.log().find("Job Strip failed to render") != std::string::npos; }));
     EXPECT_TRUE(waitUntil(
         [&] { return errorOf(client, KXLP_GET_JOB, {one<TYPE_JOBREQUEST>({.job_id = failed})}) == KXLP_ERR_FAILED; }));
+
+    pagesetup.measuring_file_name = "test_instrument.so";
+    const PACKETITEM interrupted = one<TYPE_JOBREQUEST>({.job_id = print()});
+    server.end(SIGKILL);
+    server.start();
+    SERVERCONNECTION after("localhost", server.port);
+    if (errorOf(after, KXLP_GET_JOB, {interrupted}) == 0) {  // it was rendered already
+        const KXJOB job = after.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {interrupted});
+        EXPECT_EQ(std::ranges::count(job.output_pages, PAGE_CALCHECK, &RIPJOBPAGE::type), 1) << "an empty page";
+    } else {
+        EXPECT_TRUE(namesOf(after, TYPE_CALCHECKCHART).empty());
+    }
     EXPECT_EQ(server.end(SIGTERM), 0);
 }

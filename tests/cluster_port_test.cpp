@@ -249,6 +249,36 @@ TEST(ClusterPort, inSecureModeOnlyToolsOfAUserHandDocumentsIn)
         << "one for each refusal";
 }
 
+TEST(ClusterPort, aDocumentKeepsTheTicketThatItBrings)
+{
+    INSTALLATION server(itemsWith({}, 1));
+    server.start();
+    server.client("switch SC-P9000 off");
+    server.client("copy pagesetup SC-P9000 Other");
+    SERVERCONNECTION client("127.0.0.1", server.port);
+    const std::string file = server.root / "poster.pdf";
+    std::ofstream(file) << document({magenta_bar});
+    const auto rpc = KXRPC::connect("127.0.0.1", server.port + 3);
+    rpc->WriteCall(SLAVEPROC_SUBMIT_FILE);
+    rpc->WriteString(file);
+    for (const KXKEY_ELEMENT key :
+         {KXKEY_ELEMENT(firstItem(client, TYPE_PAGESETUP).key), KXKEY_ELEMENT(), KXKEY_ELEMENT()})
+        rpc->WriteKXKEY(key);
+    rpc->WriteULong(1);
+    rpc->WritePacketable(PACKETITEM::make<TYPE_JOBTICKET>({.rgb_profile = "monitors/sRGB.icc", .intent = 2}));
+    rpc->WriteKXKEY({});
+    rpc->WriteLong(0);
+    rpc->WriteULong(0);
+    rpc->WriteULong(0);
+    ASSERT_EQ(answerOf(*rpc), RPC_OK);
+    ASSERT_EQ(rpc->WriteFile(file) + rpc->WriteFlush(), 0);
+    ASSERT_TRUE(waitUntil([&] { return !jobsIn(server, QUEUE_PRINT).empty(); })) << server.log();
+    EXPECT_EQ(jobsIn(server, QUEUE_PRINT)[0].pagesetup->intent, 2u);
+    server.client("move print Other");
+    ASSERT_TRUE(waitUntil([&] { return !jobsIn(server, QUEUE_PRINT).empty(); })) << server.log();
+    EXPECT_EQ(jobsIn(server, QUEUE_PRINT)[0].pagesetup->intent, 2u);
+}
+
 TEST(ClusterPort, answersWithAllPagesOfAnAsset)
 {
     INSTALLATION server(itemsWith({}, 1));

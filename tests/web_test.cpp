@@ -242,6 +242,23 @@ TEST(Mail, tellsOfJobsAndMediaAndHoldsUpNothing)
     EXPECT_EQ(shop.end(SIGTERM, 15s), 0);
 }
 
+TEST(Mail, tellsOfADocumentThatAStopHasBrokenOff)
+{
+    SHOP shop;
+    const MAILSERVER post(shop.root / "mail");
+    shop.add<TYPE_USERACCOUNT>("Users",
+                               {{.name = "root", .email = "chief@example.com", .events = {NOTIFY_JOB_SPOOL_FAILED}}});
+    shop.change<TYPE_SYSTEMSETTINGS>("System settings",
+                                     [&](SYSTEMSETTINGS& settings) { settings.mail_server = post.address; });
+    shop.publish("Raw", INPUT_TCP, shop.port + 7);
+    const TALK client(shop.port + 7);
+    client.send("half a document");
+    ASSERT_TRUE(waitUntil([&] { return shop.jobs(QUEUE_SPOOL, 1).at(0).size > 0; }));
+    shop.end(SIGTERM);
+    shop.start();
+    EXPECT_NE(post.take(1).find("has failed spooling"), std::string::npos);
+}
+
 TEST(History, keepsChecksThatOnlyTheirReadersSeeAndOnlyTheirOwnersDelete)
 {
     SHOP server;

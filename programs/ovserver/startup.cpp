@@ -18,6 +18,7 @@
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/inputs/ipp.h"
 #include "programs/ovserver/notifications/notify.h"
+#include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/render_again.h"
 #include "programs/ovserver/polling/polling.h"
@@ -33,6 +34,7 @@
 
 #include <QGuiApplication>
 #include <QLocale>
+#include <ctime>
 #include <filesystem>
 #include <memory>
 
@@ -155,8 +157,14 @@ int KXInitialiseDestinations()
 
 int startJobQueue()
 {
+    const std::int64_t start = std::time(nullptr);
     if (KXInitialiseJobQueue({CmdBroadcastQueueChanged, CmdBroadcastKXJobChanged, CmdBroadcastJobsChanged}) != 0)
         return -1;
+    const std::int64_t end = std::time(nullptr);  // the clock may have been put back since older ones failed
+    // Half a document, and what may have ended the server, has failed only now.
+    for (const auto& job : KXJobGetFailedJobs())
+        if (!job->log.empty() && start <= job->log.back().time && job->log.back().time <= end) notifyJobFailed(*job);
+    removeInterruptedCharts();
     makeLostPagesAgain();
     KXJobMakeRoom(static_cast<std::uint64_t>(KXDiskReserve(KXGetVariables()->spool_dir)));
     return 0;

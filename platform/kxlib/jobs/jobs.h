@@ -98,8 +98,9 @@ std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::fun
 // a page is passed over while an earlier one is waiting or active in the render or print queue, or is imaged again. A
 // printer that can't print begins no document of a pool that has one which can.
 std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id);
-std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id);             // or null
-std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue);  // in queue order
+std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id);  // or null
+// In queue order; those of one printer, or of all.
+std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue, int printer_id = 0);
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetPrintQueue(int printer_id);
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetFailedJobs();  // of all queues
 // Those with that J4 flag whose owner passes.

@@ -103,6 +103,22 @@ TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
     KXJobPassOverPrinters({});
 }
 
+TEST_F(Jobs, ofAPoolGoToAPrinterThatTakesTheirOwnMedia)
+{
+    PAGESETUPPOOL pool;
+    for (const char* const driver : {"ready.so", "switched_off.so"}) {
+        const unsigned flags = pool.members.empty() ? PRINTER_ENABLED : 0u;
+        const auto printer = KXPutNewDBFile<TYPE_PRINTER>("printer", {.flags = flags, .driver_file_name = driver});
+        pool.members.push_back({.key = KXPutNewDBFile<TYPE_PAGESETUP>("set-up", {.printer_key = printer->key})->key});
+    }
+    KXJOB job = jobIn(QUEUE_SPOOL, 1, JOBSTATUS_ACTIVE);
+    job.pagesetup_key = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("pool", pool)->key;
+    job.media_key = KXPutNewDBFile<TYPE_MEDIASETUP>("paper", {.driver_file_name = "switched_off.so"})->key;
+    KXJobAddToQueue(job);
+    KXJobPushNextQueue(1);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(1)->pagesetup_key, pool.members[1].key);
+}
+
 TEST_F(Jobs, ofAPoolWaitForAPrinterThatCanPrint)
 {
     PAGESETUPPOOL pool;

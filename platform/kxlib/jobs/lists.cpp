@@ -295,7 +295,10 @@ std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
 
 std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id) { return recordOf(id); }
 
-std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue) { return recordsOf(queue, 0); }
+std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue, int printer_id)
+{
+    return recordsOf(queue, printer_id);
+}
 
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetPrintQueue(int printer_id)
 {

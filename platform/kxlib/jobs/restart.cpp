@@ -7,6 +7,7 @@
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/store/settings.h"
+#include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 
 #include <algorithm>
@@ -208,6 +209,9 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
             q.last = std::max(q.last, row.position);
         }
     }
+    // The item store may have come back from a backup that lacks printers of these jobs. A new printer with the id of
+    // such a one would print them.
+    if (!rows.empty()) KXSkipDBIds(std::ranges::max(rows, {}, &JOBROW::printer).printer);
     q.open = true;
     std::error_code error;
     const bool was_killed = std::filesystem::exists(interruptionsFile(), error);

@@ -1,4 +1,5 @@
 #include "kxlib/files/unique_fd.h"
+#include "kxlib/items/output.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/testing/jobs_fixture.h"
 #include "kxlib/log/log.h"
@@ -125,6 +126,15 @@ TEST_F(Jobs, ofSeveralSuspectsOnlyTheGuiltyOneFails)
     restartAfterCrash();
     EXPECT_EQ(KXJobFindByJobIDReadonly(2)->status, JOBSTATUS_FAILED);
     for (const unsigned id : {1, 3}) EXPECT_EQ(KXJobFindByJobIDReadonly(id)->status, JOBSTATUS_WAITING);
+}
+
+TEST_F(Jobs, waitForAPrinterThatIsGoneAndNotForANewOneWithItsId)
+{
+    KXJOB job = jobIn(QUEUE_PRINT, 1);
+    job.printer_id = 500;  // was made after the backup from which the item store has come back
+    KXJobAddToQueue(job);
+    restart();
+    EXPECT_GT(KXPutNewDBFile<TYPE_PRINTER>("another", {})->id, 500);
 }
 
 TEST_F(Jobs, whatArrivedAtAKillGoesThoughNoJobWasInWork)

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <tuple>
 
 using namespace jobqueue;
 
@@ -35,17 +36,21 @@ READINESS readinessOf(int printer_id)
     return passed_over ? SILENT_OR_IN_ERROR : CAN_PRINT;
 }
 
-// The member of the pool whose printer is readiest and has the least to do.
-KXKEY_ELEMENT memberFor(const PAGESETUPPOOL& pool)
+// The member of the pool whose printer is readiest and has the least to do. A media set-up that was chosen for the job
+// prints only with its own driver.
+KXKEY_ELEMENT memberFor(const PAGESETUPPOOL& pool, KXKEYTO<TYPE_MEDIASETUP> chosen_media)
 {
+    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(KXDBFindIdFromKey(chosen_media, TYPE_MEDIASETUP));
+    const std::string driver = media ? media->driver_file_name : "";
     KXKEY_ELEMENT best;
-    std::pair least{SWITCHED_OFF, std::numeric_limits<std::size_t>::max()};  // readiness, jobs
+    std::tuple least{true, SWITCHED_OFF, std::numeric_limits<std::size_t>::max()};  // misfit, readiness, jobs
     for (const PAGESETUPREF& member : pool.members) {
         const std::optional<PAGESETUPREF> ref = findPagesetupRef(member.key);
         if (!ref) continue;
+        const bool misfit = !driver.empty() && ref->driver_file_name != driver;
         const READINESS readiness = readinessOf(ref->printer_id);
         const std::lock_guard lock(q.mutex);
-        const std::pair load{readiness, jobsFor(ref->printer_id).size()};
+        const std::tuple load{misfit, readiness, jobsFor(ref->printer_id).size()};
         if (load < least) {
             least = load;
             best = member.key;
@@ -86,7 +91,7 @@ KXQUEUE jobqueue::alongRoute(const KXJOB& job, std::optional<KXJOB>& record)
     const auto changed = [&]() -> KXJOB& { return record ? *record : record.emplace(job); };
     if (job.queue == QUEUE_SPOOL)
         if (const auto pool = KXGetDBFileUsingKey<TYPE_PAGESETUPPOOL>(job.pagesetup_key))
-            if (const KXKEY_ELEMENT member = memberFor(*pool); member.isSet()) {
+            if (const KXKEY_ELEMENT member = memberFor(*pool, job.media_key); member.isSet()) {
                 // A media set-up that somebody has chosen for the job may not fit the others.
                 if (!job.media_key.isSet()) changed().pool_key = job.pagesetup_key;
                 changed().pagesetup_key = member;

@@ -95,6 +95,11 @@ thread_local unsigned current_job = 0;
 thread_local bool in_listener = false;
 thread_local KXLOGFILTER* current_filter = nullptr;
 
+bool isLogged(int level) { return level <= static_cast<int>(highest_level.load(std::memory_order_relaxed)); }
+
+// However little the log is to hold, a job keeps its errors and warnings, and whoever is refused hears the reason.
+bool isHeard(int level) { return level <= LOG_LEVEL_WARNING || isLogged(level); }
+
 std::int64_t now() { return std::time(nullptr); }
 
 std::string logLine(const LOGMESSAGE& message)
@@ -195,7 +200,7 @@ void deliver(const void* source, int source_line, LOGMESSAGE message)
     for (std::string* const text : {&message.module, &message.routine, &message.text})
         std::ranges::replace_if(
             *text, [](unsigned char c) { return c < 0x20 || c == 0x7f; }, ' ');
-    if (!mayLog(source, source_line, message) || !KXLOGFILTER::passes(message)) return;
+    if (!mayLog(source, source_line, message) || !KXLOGFILTER::passes(message) || !isLogged(message.level)) return;
     const std::string line = logLine(message);
     const auto kept = std::make_shared<const LOGMESSAGE>(std::move(message));
     LOGSTATE& log = state();
@@ -227,7 +232,7 @@ void deliver(const void* source, int source_line, LOGMESSAGE message)
 
 void KXLogMessageWithLine(const char* source, int line, const char* routine, int level, const char* format, ...)
 {
-    if (level > static_cast<int>(highest_level.load(std::memory_order_relaxed))) return;
+    if (!isHeard(level)) return;
     const int error = errno;
     std::va_list arguments, again;
     va_start(arguments, format);
@@ -242,7 +247,7 @@ void KXLogMessageWithLine(const char* source, int line, const char* routine, int
 
 void LogError(const std::string& module, const std::string& routine, int level, const std::string& text)
 {
-    if (level > static_cast<int>(highest_level.load(std::memory_order_relaxed))) return;
+    if (!isHeard(level)) return;
     deliver(nullptr, 0, {.module = module, .routine = routine, .text = text, .level = level});
 }
 

@@ -84,6 +84,16 @@ TEST(Log, eachStepHasALogOfItsOwn)
     EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_ERROR, 60, 10).size(), 2u) << "nor out of the server's log";
 }
 
+TEST(Log, aStepKeepsItsWarningsWhateverIsLogged)
+{
+    const KXSTEPLOG step(9);
+    LogErrorSetLoglevel(LOG_LEVEL_ERROR);
+    KXLOG(LOG_LEVEL_WARNING, "an ink is missing");
+    LogErrorSetLoglevel(LOG_LEVEL_JOB);
+    EXPECT_EQ(step.messages().size(), 1u);
+    EXPECT_TRUE(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 60, 9).empty());
+}
+
 TEST(Log, listenerMayLogAndRemoveItself)
 {
     int heard = 0, id = 0;

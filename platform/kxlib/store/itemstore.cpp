@@ -548,6 +548,13 @@ void ITEMSTORE::follow(const DONE& done)
     else index_.insert(std::move(row));
 }
 
+void ITEMSTORE::skipIds(int highest)
+{
+    const std::lock_guard lock(database_);
+    if (!sql_) return;
+    connection_.prepare("UPDATE sqlite_sequence SET seq = ?1 WHERE name = 'items' AND seq < ?1").with(highest).run();
+}
+
 static thread_local std::uint64_t own_last_write = 0;  // by its number in the log; 0: it is on the disk
 
 void ITEMSTORE::noteWrite() { own_last_write = log_.wrote(); }

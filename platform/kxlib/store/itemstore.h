@@ -129,6 +129,7 @@ public:
     bool keep(SQL& sql, int id, bool deleted);  // the row as it is, into the rolling backup
     std::int64_t nextVersion();
 
+    void skipIds(int highest);
     int syncOwnWrites();  // KXSyncOwnItems
 
     bool isOpen() const { return next_look_ != INT64_MAX; }

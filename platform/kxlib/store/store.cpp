@@ -174,6 +174,8 @@ int KXDeleteDBFile(int id)
     return write([&](SQL& sql) { return itemStore().remove(sql, id); });
 }
 
+void KXSkipDBIds(int highest) { itemStore().skipIds(highest); }
+
 int KXSyncOwnItems() { return itemStore().syncOwnWrites(); }
 
 int KXPutNewDBFileWithKey(const std::string& name, const PACKETITEM& item, KXKEY_ELEMENT key)

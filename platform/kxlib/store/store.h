@@ -59,6 +59,7 @@ int KXRenameDBFile(int id, const std::string& name);
 int KXSetDBFileOwnership(int id, const OWNERSHIP& owner);
 int KXSetJ4DBFile(int id, bool j4);
 int KXDeleteDBFile(int id);
+void KXSkipDBIds(int highest);  // no new item gets one up to this
 
 // A render slave counts the uses of an item: putting a key that is there replaces the content and adds a use, deleting
 // by key takes one away, and the item goes with the last. Everywhere else an item has one use.

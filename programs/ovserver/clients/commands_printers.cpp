@@ -101,7 +101,7 @@ REPLY printChart(REQUEST& request)
         const auto made =
             KXPutNewDBFile<TYPE_CALCHECKCHART>(chart->name.empty() ? "Calcheck strip" : chart->name, *chart, owner);
         if (!made) return refused();
-        print.chart_key = made->key;
+        print.job.origin_key = made->key;
         print.pagesetup->chart_key = made->key;
     }
     KXJOB& job = print.job;
@@ -127,7 +127,7 @@ REPLY printChart(REQUEST& request)
     job.flags2 = JOB2_CALCHECK_CHART | (wish->flags2 & JOB2_AUTOMATIC_CHECK);
     const unsigned id = job.id;
     if (KXJobAddToQueue(job) != 0) {
-        if (print.chart_key.isSet()) KXDeleteDBFileUsingKey(print.chart_key, TYPE_CALCHECKCHART);
+        if (job.origin_key.isSet()) KXDeleteDBFileUsingKey(job.origin_key, TYPE_CALCHECKCHART);
         return refused();
     }
     return KXPrintChart(std::move(print)) == 0 ? data<TYPE_INTVALUE>({static_cast<int>(id)}) : refused();

@@ -105,7 +105,7 @@ KXJOB jobAskedFor(const KXJOB& asked, const KXRPC& peer, const std::string& file
     job.publication_hash = asked.publication_hash;
     if (!asked.input_pages.empty()) job.input_pages.front().page_number = asked.input_pages.front().page_number;
     job.flags = (asked.flags & ~unsigned(JOB_J4)) | (loginOfConnection(connection).j4 ? unsigned(JOB_J4) : 0u);
-    job.flags2 = asked.flags2 & ~flags2_of_server;
+    job.flags2 = (asked.flags2 & ~flags2_of_server) | (asked.jobticket ? unsigned(JOB2_OWN_TICKET) : 0u);
     return job;
 }
 

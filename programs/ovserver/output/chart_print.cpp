@@ -12,6 +12,7 @@
 #include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "programs/ovserver/web/sqldb_calcheck.h"
+#include "shared/render/job/job_step.h"
 #include "shared/render/job/process.h"
 #include "shared/render/steps/render_job.h"
 
@@ -22,9 +23,9 @@
 
 namespace {
 
-void ServerPrintCalcheckChartClose(CHARTPRINT& print)
+void ServerPrintCalcheckChartClose(const KXJOB& job)
 {
-    if (print.chart_key.isSet()) KXDeleteDBFileUsingKey(print.chart_key, TYPE_CALCHECKCHART);
+    if (job.origin_key.isSet()) KXDeleteDBFileUsingKey(job.origin_key, TYPE_CALCHECKCHART);
 }
 
 // Writes a warning to the log and to the job.
@@ -69,7 +70,7 @@ void ServerPrintCalcheckChartThread(CHARTPRINT& print)
     // Its page set-up is gone with this thread, so a later start couldn't render it.
     const auto left = KXJobFindByJobIDReadonly(id);
     if (result < 0 || (left && left->queue == QUEUE_RENDER)) KXJobRemove(id);
-    ServerPrintCalcheckChartClose(print);
+    ServerPrintCalcheckChartClose(print.job);
 }
 
 }  // namespace
@@ -98,6 +99,17 @@ int KXPrintChart(CHARTPRINT print)
     if (threadpoolExecute([shared](ABORTFLAG&) { ServerPrintCalcheckChartThread(*shared); })) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Job %s failed to render", shared->job.name.c_str());
     KXJobRemove(shared->job.id);
-    ServerPrintCalcheckChartClose(*shared);
+    ServerPrintCalcheckChartClose(shared->job);
     return -1;
+}
+
+void removeInterruptedCharts()
+{
+    for (const auto& job : KXJobGetGenericQueue(QUEUE_RENDER)) {
+        if (!isCalcheckChart(*job) || imagedPageOf(*job)) continue;  // a client's document can be rendered again
+        // The page set-up that asks for the chart is gone. With the stored one the page would be empty.
+        KXLOG(LOG_LEVEL_ERROR, "The chart %s isn't printed: the server ended while it was rendered", job->name.c_str());
+        ServerPrintCalcheckChartClose(*job);
+        KXJobRemove(job->id);
+    }
 }

@@ -7,11 +7,13 @@
 
 struct CHARTPRINT {
     std::optional<PAGESETUP> pagesetup;
-    KXJOB job;
-    KXKEYTO<TYPE_CALCHECKCHART> chart_key;  // temporary chart item; unset = none
+    KXJOB job;  // its origin is the temporary chart item, if there is one
 };
 
 int KXPrintChart(CHARTPRINT print);  // 0, or -1: no thread is to be had. The job stands in the render queue, active
+
+// At the start, before anything is rendered: gives up the charts that were being rendered when the server was killed.
+void removeInterruptedCharts();
 
 // For a delivered job: judges a chart that its printer should have measured. A chart that wasn't measured or has failed
 // its tolerances says so in the job's messages. After an automatic check the failure also takes the printer offline,

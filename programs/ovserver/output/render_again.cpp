@@ -138,7 +138,7 @@ KXJOBEDIT forgetRendering(KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAGESETUPPOOL> p
             job.pagesetup_key = pagesetup;
             job.pool_key = pool;
             job.media_key = {};
-            if (!job.jobticket_key.isSet()) job.jobticket.reset();
+            if (!job.jobticket_key.isSet() && !(job.flags2 & JOB2_OWN_TICKET)) job.jobticket.reset();
             job.flags = (job.flags & ~unsigned(JOB_NEST)) | flags;
             job.flags2 = (job.flags2 & ~unsigned(JOB2_DUPLEX)) | flags2;
         }

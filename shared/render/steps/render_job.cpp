@@ -196,12 +196,14 @@ RESULT render(KXJOB& job, ABORTFLAG& abort, const KXSTEPLOG& log, std::optional<
 int RenderJob(KXJOB& job, ABORTFLAG& abort, const KXSTEPLOG& log, std::optional<PAGESETUP> pagesetup)
 {
     if (job.input_pages.empty()) job.input_pages.emplace_back();
+    const unsigned asked_to_nest = job.flags & JOB_NEST;
     const RESULT result = guarded(FAILED, [&] { return render(job, abort, log, std::move(pagesetup)); });
     if (result == DONE) return 0;
     cleanupRenderJobPages(job);
     const bool lost_printer = result == FAILED && !render_slave && KXJobLacksPrinter(job);
     job.printer_id = 0;  // the next try chooses anew
     job.driver_file_name.clear();
+    job.flags = (job.flags & ~unsigned(JOB_NEST)) | asked_to_nest;  // its set-up may no longer nest by then
     if (result != FAILED || lost_printer) {
         stopJobStep(job);
         return 0;

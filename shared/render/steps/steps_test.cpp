@@ -409,6 +409,20 @@ TEST_F(Steps, pagesForSheetsWaitInFiles)
     }
 }
 
+TEST_F(Steps, aPageThatDidNotCompleteNestsOnlyIfItsSetupStillDoes)
+{
+    PAGESETUP changing = pagesetup("contone");
+    ASSERT_EQ(image(document("poster", "90 300\n")), 0);
+    KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+    for (const bool nests : {true, false}) {
+        changing.options3 = nests ? OPTION3_NESTING : 0u;
+        ASSERT_EQ(KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], changing), 0);
+        ABORTFLAG abort = nests;
+        ASSERT_EQ(render(job, abort), 0);
+    }
+    EXPECT_EQ(jobs(QUEUE_PRINT), LIST{"poster 1"});
+}
+
 TEST_F(Steps, linesCanBeDumpedOnTheirWay)
 {
     ASSERT_EQ(image(document("poster", "90 300\n")), 0);
