@@ -1,9 +1,11 @@
 #include "kxlib/draw/displaylist.h"
 
 #include "kxlib/colour/lists.h"
+#include "kxlib/colour/lut.h"
 #include "kxlib/draw/checkchart.h"
 #include "kxlib/draw/line_source.h"
 #include "kxlib/draw/logo.h"
+#include "kxlib/log/step.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/store/store.h"
 
@@ -359,9 +361,18 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
          SPOTS_PAINTED,
          CS_CMYK_AND_CMYK,
          {0, 40, 80, 120, 0, 32, 0, 160}},
+        {"one with a dot gain that halves it",
+         {ink(BAND_CYAN), {.name = "Bronze", .channel = SEP_EXTRA}},
+         SPOTS_PAINTED,
+         CS_CMYK_AND_CMYK,
+         {0, 0, 0, 0, 0, 0, 0, 20}},
     };
     ASSERT_EQ(KXInitDB(folder.path + "/items", KXDB_OWNER, {}), 0);
-    const auto special = KXPutNewDBFile<TYPE_KXCOMBOCOLOUR>("Colours", {{.name = "SILVER ", .device = 0x003300FF}});
+    const auto half = KXPutNewDBFile<TYPE_KXDOTGAINCURVE>("Half", createLinearLUT(8, 50));
+    ASSERT_TRUE(half);
+    const auto special = KXPutNewDBFile<TYPE_KXCOMBOCOLOUR>(
+        "Colours", {{.name = "SILVER ", .device = 0x003300FF},
+                    {.name = "Bronze", .device = 0x000000FF, .dotgain_key = half->key}});
     ASSERT_TRUE(special);
     for (const CASE& c : cases) {
         const std::string path = imagedPage(folder, {.width = 2,
@@ -388,6 +399,24 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
         for (unsigned plane = 0; plane < c.first_pixels.size(); ++plane)
             EXPECT_NEAR(line->plane(plane)[0], c.first_pixels[plane], 1) << c.what << ", plane " << plane;
     }
+    KXCloseDB();
+}
+
+TEST(DisplayList, tellsWhatTheSetupNamesAndIsMissing)
+{
+    PAGEFOLDER folder;
+    ASSERT_EQ(KXInitDB(folder.path + "/items", KXDB_OWNER, {}), 0);
+    DISPLAYLIST list{.x_resolution = 10, .y_resolution = 10};
+    DISPLAYITEM& item = list.items.emplace_back(pageItem(imagedPage(folder, {.width = 1,
+                                                                             .height = 1,
+                                                                             .image_type = OVIMG_TYPE_SEPARATIONS,
+                                                                             .colours = {{.channel = SEP_EXTRA}},
+                                                                             .colour_count = 1})));
+    item.pagesetup.press_profile = "displaylist.icc";
+    item.pagesetup.special_colours_key = item.pagesetup.dotgain_spot_key = KXKEY_ELEMENT{1, 2};
+    const KXSTEPLOG log(1);
+    EXPECT_EQ(KXDisplayListInit(list, nullptr), 0);
+    EXPECT_EQ(log.messages().size(), 2u);
     KXCloseDB();
 }
 

@@ -21,6 +21,17 @@ namespace {
 
 constexpr unsigned NO_PLANE = ~0u;
 
+// What is gone doesn't hold up the page, but the job tells of it.
+template <unsigned Type> std::optional<ItemOf<Type>> readNamed(KXKEYTO<Type> key, const char* what)
+{
+    auto item = KXGetDBFileUsingKey(key);
+    if (key.isSet() && !item)
+        KXLOG(LOG_LEVEL_WARNING, "The set-up names a %s that is missing. The page is printed without it", what);
+    return item;
+}
+
+std::optional<KXDOTGAINCURVE> readDotgain(KXKEYTO<TYPE_KXDOTGAINCURVE> key) { return readNamed(key, "dot-gain curve"); }
+
 KXKEYTO<TYPE_KXDOTGAINCURVE> dotgainOf(const PAGESETUP& pagesetup, BANDTYPE ink)
 {
     switch (ink) {
@@ -53,11 +64,14 @@ void paintOver(Sample* __restrict to, const Sample* __restrict plate, unsigned w
     }
 }
 
-std::vector<float> tintsOf(float solid)
+// What its dot gain makes of the tints of a colour.
+std::vector<std::uint8_t> coverageOf(const CMYKCOLOUR& colour)
 {
-    std::vector<float> tints(256);
-    for (unsigned tint = 0; tint < tints.size(); ++tint) tints[tint] = float(tint) * solid;
-    return tints;
+    std::vector<std::uint8_t> coverage(256);
+    std::iota(coverage.begin(), coverage.end(), std::uint8_t{});
+    KXDOTGAINCURVE curve = readDotgain(colour.dotgain_key).value_or(KXDOTGAINCURVE{});
+    applyLUT(coverage.data(), coverage.data(), 256, curveTable(curve, 8), 8);
+    return coverage;
 }
 
 // How much of each ink the printer needs for the tints of a colour in L*a*b*. None: its profile is for other inks.
@@ -73,12 +87,7 @@ std::vector<std::vector<float>> tintsThroughProfile(const CMYKCOLOUR& colour, co
                                               labProfile(), profile);
     if (!printer) return {};
     constexpr unsigned tints = 256;
-    const auto dotgain = KXGetDBFileUsingKey(colour.dotgain_key);
-    std::vector<std::uint8_t> coverage(tints);
-    std::iota(coverage.begin(), coverage.end(), std::uint8_t{});
-    if (KXDOTGAINCURVE curve = dotgain.value_or(KXDOTGAINCURVE{}); const void* table = curveTable(curve, 8))
-        applyLUT(coverage.data(), coverage.data(), tints, table, 8);
-
+    const std::vector<std::uint8_t> coverage = coverageOf(colour);
     std::vector<std::uint16_t> lab(3 * tints), answers(inks * tints);
     for (unsigned tint = 0; tint < tints; ++tint) {
         const double part = coverage[tint] / 255.;
@@ -126,8 +135,10 @@ PAGEPLANES::SECONDSET PAGEPLANES::secondSetFor(const PAGESETUP& pagesetup, const
 // The colours that the set-up gives to plates by their name; first those that replace a plate, name and all.
 void PAGEPLANES::defineSpots(std::vector<PLATE>& plates, const PAGESETUP& pagesetup, std::size_t printer_inks)
 {
-    const auto replacing = KXGetDBFileUsingKey(pagesetup.replace_colours_key);
-    const auto known = KXGetDBFileUsingKey(pagesetup.special_colours_key);
+    const bool has_spots =
+        std::ranges::any_of(plates, [](const PLATE& plate) { return plate.colour.channel >= SEP_EXTRA; });
+    const auto replacing = readNamed(pagesetup.replace_colours_key, "colour list");
+    const auto known = has_spots ? readNamed(pagesetup.special_colours_key, "colour list") : std::nullopt;
     const auto take = [&](PLATE& plate, const std::optional<std::vector<KXCOMBOCOLOUR>>& colours,
                           std::string KXCOMBOCOLOUR::*name) {
         if (!colours) return;
@@ -194,8 +205,8 @@ std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF
     const bool applies_dotgain = line.bits >= 8 && !isAdditiveColourspace(space) &&
                                  (separations ? handling == SPOTS_PAINTED && !own_inks : space != CS_SEPARATIONS);
     for (PLATE& plate : all)
-        planes->addPlane(plate.plane, applies_dotgain ? KXGetDBFileUsingKey(std::exchange(plate.colour.dotgain_key, {}))
-                                                      : std::nullopt);
+        planes->addPlane(plate.plane,
+                         applies_dotgain ? readDotgain(std::exchange(plate.colour.dotgain_key, {})) : std::nullopt);
     for (const PLATE& spot : device) planes->addPlane(spot.plane, std::nullopt);
     if (scanlinebufHaveAlpha(line)) planes->addPlane(line.channels - 1, std::nullopt);
     planes->format.channels = unsigned(planes->from_.size());
@@ -253,7 +264,7 @@ bool PAGEPLANES::paint(const std::vector<PLATE>& spots)
             colour.flags &= ~COLOUR_LAB;
             colour.L = colour.a = colour.b = 0;
         }
-        request.dotgain.push_back(KXGetDBFileUsingKey(spot.colour.dotgain_key).value_or(KXDOTGAINCURVE{}));
+        request.dotgain.push_back(readDotgain(spot.colour.dotgain_key).value_or(KXDOTGAINCURVE{}));
     }
     painter_ = KX_PlatesRendererInitCMYKCOLOUR(request);
     if (!painter_) KXLOG(LOG_LEVEL_ERROR, "Cannot create spot colour renderer");
@@ -294,12 +305,14 @@ void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& sp
         SECONDPAINT paint{.plane = spot.plane};
         if (spot.printer_inks) {
             const float full = colour.flags & COLOUR_16BIT ? 65535 : 255;
+            const std::vector<std::uint8_t> coverage = coverageOf(colour);
             for (std::size_t i = 0; i < set.inks.size(); ++i) {
                 float solid = 0;
                 if (colour.flags & COLOUR_NCOLOUR) solid = float(colour.ncolour[i]) / full;
                 else if (set.inks[i].band_type >= BAND_CYAN && set.inks[i].band_type <= BAND_BLACK)
                     solid = float(colour.device[set.inks[i].band_type % 4]) / full;  // K, C, M, Y
-                paint.inks.push_back(tintsOf(solid));
+                std::vector<float>& tints = paint.inks.emplace_back();
+                for (const std::uint8_t tint : coverage) tints.push_back(float(tint) * solid);
             }
         } else if (has_further_inks && colour.flags & COLOUR_LAB && !pagesetup.output_profile.empty()) {
             paint.inks = tintsThroughProfile(colour, pagesetup, set.inks.size());

@@ -5,6 +5,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/store/store.h"
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/job_pagesetup.h"
@@ -78,7 +79,8 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
 {
     constexpr std::pair<const char*, BANDTYPE> usual_names[] = {
         {"White", BAND_WHITE}, {"Varnish", BAND_CLEAR}, {"Clear", BAND_CLEAR}, {"Metallic", BAND_METALLIC}};
-    if (pagesetup.options2 & OPTION2_SCREENPRINT || hasPlatesOfItsOwn(job, pagesetup)) return;
+    const bool holds_inks = isDraxelNestedKXJOB(job) || hasPlatesOfItsOwn(job, pagesetup);
+    if (holds_inks || pagesetup.options2 & OPTION2_SCREENPRINT) return;
     std::vector<CMYKCOLOUR> spots = pagesetup.device_spots;
     std::string untied;
     for (const std::string& colour : colours)

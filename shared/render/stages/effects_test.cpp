@@ -302,6 +302,27 @@ TEST_F(Effects, screensLayWhatIsTransparentOnPaper)
     }
 }
 
+// The threshold matrix counts on dots of ink that spread.
+TEST_F(Effects, aPageOfLightIsScreenedLikeItsInk)
+{
+    constexpr unsigned size = 6 * square;
+    PAGESETUP setup = pagesetup("contone");
+    setup.simulated_screening_method = 7;
+    const auto printed = [&](SERVER_COLOURSPACE colourspace, std::uint8_t (*tone)(unsigned, unsigned, unsigned)) {
+        page(size, size, colourspace, 1);
+        prepared.tone = tone;
+        prepared.paper_profile = PAPERPROFILE{.bands = {{.bits = 8}}};
+        return run(screeningInit, setup);
+    };
+    const BYTES ink = printed(CS_BLACK, squares);
+    BYTES light = printed(CS_GREY, [](unsigned x, unsigned y, unsigned channel) {
+        return static_cast<std::uint8_t>(255 - squares(x, y, channel));
+    });
+    for (std::uint8_t& sample : light) sample ^= 255;
+    ASSERT_EQ(ink.size(), size * size);
+    EXPECT_TRUE(ink == light);
+}
+
 // Dots of one and of several sizes, and screens simulated for a printer that takes tones: averaged over squares they
 // are the page.
 TEST_F(Effects, screensKeepTheTones)

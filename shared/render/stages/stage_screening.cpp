@@ -85,6 +85,14 @@ std::size_t chosenBand(const PAPERPROFILE& profile, unsigned mask)
     return 0;
 }
 
+// The matrix sets fewer dots than a tone asks for, since ink spreads. A page of light is dark where they lie.
+THRESHOLDMATRIX thresholdsOfLight(double angle)
+{
+    THRESHOLDMATRIX matrix = thresholdMatrix(angle);
+    for (std::uint8_t& cell : matrix.cells) cell = static_cast<std::uint8_t>(256 - cell);
+    return matrix;
+}
+
 // Method, dots and angle of the plate that this band prints.
 SCREENREQUEST screenOf(const RENDEROBJECT& page, const PAGESETUP& pagesetup, const PAPERPROFILEBAND& band,
                        unsigned separation_type)
@@ -101,7 +109,7 @@ SCREENREQUEST screenOf(const RENDEROBJECT& page, const PAGESETUP& pagesetup, con
             .y_resolution = page.y_resolution,
             .ruling = halftone.ruling,
             .angle = halftone.angle,
-            .matrix = thresholdMatrix};
+            .matrix = isAdditiveColourspace(page.colourspace) ? thresholdsOfLight : thresholdMatrix};
 }
 
 PLATES failed(const char* message)
