@@ -372,6 +372,34 @@ TEST_F(Epson, theInstrumentIsToldWhereTheChartWasPrinted)
     expectChartInPlace();
 }
 
+// A driver that has its chart measured delivers the page itself.
+TEST_F(Epson, aPageWithAChartGoesToThePoolsOtherPrinterWhenItsOwnIsOutOfReach)
+{
+    const SNMPAGENT agents[] = {{network, server.root / "one"}, {network, server.root / "two"}};
+    const SHORTPAUSES usual(1000);  // the same printer is tried again after half a minute
+    server.addStandIns();
+    server.start();
+    SERVERCONNECTION client("localhost", server.port);
+    PAGESETUPPOOL pool{.inputs = INPUT_DROP_FOLDER1};
+    for (const SNMPAGENT& agent : agents) {
+        const ADDEDPRINTER printer(server, "vez-adevi-va-r9000", {.resolution = "360", .address = agent.host.address});
+        ASSERT_TRUE(printer.added()) << printer.said;
+        const DBASEFILEINFO stored = itemNamed(client, TYPE_PAGESETUP, printer.name);
+        PAGESETUP pagesetup = storedItem<TYPE_PAGESETUP>(client, stored.id);
+        pagesetup.measuring_file_name = "printer.so";
+        pagesetup.options2 |= OPTION2_CALCHECK_CHART;
+        client.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = stored.id}), one<TYPE_PAGESETUP>(pagesetup)});
+        pool.members.push_back({.key = stored.key});
+    }
+    add(client, "Both", one<TYPE_PAGESETUPPOOL>(pool));
+    ASSERT_TRUE(waitUntil([&] { return fs::exists(server.root / "drop/Both"); }));
+    data.set("epson-accel", R"({"play": [{"call": "openConnection", "result": 7}]})");
+    server.drop("Both", "page.ps", ADDEDPRINTER::small_page);
+    const auto tried = [&] { return data.calls("epson-accel", "openConnection"); };
+    ASSERT_TRUE(waitUntil([&] { return tried().size() > 1; })) << server.client("jobs");
+    EXPECT_NE(tried()[0]["address"], tried()[1]["address"]) << server.client("jobs");
+}
+
 TEST_F(Epson, withoutTheMeasuringLibraryAChartFailsAndSaysWhy)
 {
     server.start();

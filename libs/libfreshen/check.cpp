@@ -39,8 +39,8 @@ void Freshen::fetchCatalogs(bool with_window, const std::function<void(const QSt
     };
     if (product_file_.isEmpty() || productRoot().isNull()) return fail(NOT_SET_UP, {});
     if (serviceAddress().isEmpty())
-        return fail(NO_CATALOG,
-                    tr("No update service is set up. Enter its https address as update_service in etc/kx.conf."));
+        return fail(NO_CATALOG, tr("No update service is set up. Enter its https address as update_service in "
+                                   "etc/kx.conf and start this program again."));
     const QString url = freshensURL(), extras_url = downloadExtrasURL();
     if (url.isEmpty()) return fail(UNKNOWN_PRODUCT, tr("Unsupported architecture or platform encountered"));
 

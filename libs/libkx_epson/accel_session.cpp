@@ -70,9 +70,9 @@ STEP ACCELSESSION::open(const std::string& printer_name, const std::string& addr
         return FAILURE(FAILED, "Error while setting printer");
     constexpr int over_the_network = 4;
     connected_ = kit_->openConnection(context_, over_the_network, address.c_str(), address.size()) == 0;
-    if (!connected_) return FAILURE(TRY_LATER, "Error while openning printer connection");
+    if (!connected_) return FAILURE(NOT_BEGUN, "Error while openning printer connection");
     ACCELINFO info{};
-    if (kit_->printerInfo(context_, &info) != 0) return FAILURE(TRY_LATER, "Error while fetching printer information");
+    if (kit_->printerInfo(context_, &info) != 0) return FAILURE(NOT_BEGUN, "Error while fetching printer information");
     if (!info.spectroProofer) return FAILURE(FAILED, "Printer does not have a SpectroProofer unit installed");
     return STEP::DONE;
 }
@@ -95,7 +95,7 @@ STEP ACCELSESSION::startPage(const CHARTLAYOUT& layout)
 {
     int document = 0;
     if (kit_->createDocument(context_, &document) != 0)
-        return FAILURE(TRY_LATER, "Cannot create SpectroProofer document");
+        return FAILURE(NOT_BEGUN, "Cannot create SpectroProofer document");
     document_ = document;
     document_record_ = layout.document(document);
     if (kit_->startDocument(context_, document, &document_record_) != 0)
@@ -118,7 +118,7 @@ STEP ACCELSESSION::send(FILE* file, std::uint64_t size, unsigned job_id)
         if (abort_) return STEP::STOPPED;
         if (reported_ && !labelling_) return STEP::DONE;  // the printer takes no more of the chart
         if (kit_->write(context_, *document_, piece.data(), length) != 0)
-            return FAILURE(TRY_LATER, "Error while writing to printer");
+            return FAILURE(BROKEN_OFF, "Error while writing to printer");
         sent += length;
         if (size == 0 || sent > size || sent * 100 / size < shown + 5) continue;
         shown = sent * 100 / size;
@@ -169,7 +169,7 @@ STEP ACCELSESSION::printLabel(const std::string& path, int top)
     if (!stream) return FAILURE(FAILED, "Cannot open %s for read", path.c_str());
     // The chart isn't printed a second time for its label's sake.
     if (const STEP step = send(stream.get(), 0, 0); step != STEP::DONE)
-        return step == STEP::TRY_LATER ? STEP::FAILED : step;
+        return step == STEP::BROKEN_OFF ? STEP::FAILED : step;
     if (failed_) return STEP::FAILED;
     if (cancelled_) {
         KXLOG(LOG_LEVEL_WARNING, "The job was cancelled at the printer; the chart stays without its label");

@@ -14,7 +14,7 @@
 namespace epson {
 
 // How a step has ended. Failures are logged where they are found.
-enum class STEP { DONE, STOPPED, FAILED, TRY_LATER };
+enum class STEP { DONE, STOPPED, FAILED, NOT_BEGUN, BROKEN_OFF };  // after the last two it is tried again
 
 class ACCELSESSION {
 public:

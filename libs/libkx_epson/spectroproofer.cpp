@@ -4,6 +4,9 @@
 #include "libs/libovserver/network.h"
 
 #include "kxlib/colour/measure.h"
+#include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/pools.h"
+#include "kxlib/plugins/destination.h"
 
 namespace epson {
 namespace {
@@ -50,7 +53,9 @@ STEP run(const SPECTROPROOFER& printer, const MEASURINGOPTIONS& options, const L
     const CHARTLAYOUT layout(printer, options, job, *pages);
     ACCELSESSION session(abort);
     STEP step = session.open(printer.printer_name, address);
-    if (step == STEP::DONE) step = session.printChart(layout, pages->print.files.front(), job.id);
+    if (step != STEP::DONE) return step;
+    KXNotePrinterInReach(KXJobPrinterId(job), true);  // not only when it has measured, which may take a day
+    step = session.printChart(layout, pages->print.files.front(), job.id);
     if (step != STEP::DONE) return step;
 
     if (const std::optional<std::string> cgats = session.measurement()) {
@@ -70,7 +75,8 @@ int printAndMeasure(const SPECTROPROOFER& printer, const MEASURINGOPTIONS& optio
     if (job.output_pages.empty()) return 0;
     const STEP step = run(printer, options, driver, job, destination, abort);
     if (step == STEP::DONE || abort) return 0;
-    return step == STEP::TRY_LATER ? -2 : -1;
+    if (step == STEP::NOT_BEGUN) return DELIVERY_NOT_BEGUN;
+    return step == STEP::BROKEN_OFF ? DELIVERY_BROKEN_OFF : -1;
 }
 
 }  // namespace epson

@@ -34,8 +34,8 @@ inline std::unique_ptr<KXPAINTER> chart(const USERGUI*, const std::vector<KXCOMB
 }
 
 // This prints the job's print file, has its chart measured, stores the results on the chart page and, if the options
-// say so, has the driver write a label and prints that too. The answer is 0 when it is done or was stopped, -1 when the
-// job has failed, and -2 when the printer can't take it now. Failures are logged.
+// say so, has the driver write a label and prints that too. The answer is that of DestinationPrintJob; 0 also when it
+// was stopped. Failures are logged.
 int printAndMeasure(const SPECTROPROOFER& printer, const MEASURINGOPTIONS& options, const LABELDRIVER& driver,
                     KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort);
 

@@ -4,7 +4,9 @@
 #include "tests/support/scripted_printer.h"
 #include "tests/support/standins.h"
 
+#include "kxlib/jobs/pools.h"
 #include "kxlib/output/paperprofile.h"
+#include "kxlib/plugins/destination.h"
 
 #include <QJsonDocument>
 #include <future>
@@ -110,7 +112,10 @@ TEST_F(SpectroProofer, printsMeasuresAndLabels)
 {
     data.set(KIT);
     KXJOB job = chartJob(3000, {{1, 1}, {2, 2}});
+    job.printer_id = 1;
+    KXNotePrinterInReach(1, false);
     ASSERT_EQ(deliver(job), 0) << messages(job);
+    EXPECT_TRUE(KXPrinterIsInReach(1)) << "whoever asks while it measures is told so";
     EXPECT_THAT(calls(), testing::MatchesRegex(
                              "initialise createContext setPrinterModel openConnection printerInfo createDocument "
                              "startDocument setStatusCallback startPage write write write status status endPage status "
@@ -180,14 +185,14 @@ TEST_F(SpectroProofer, everyAnswerOfThePrinterEndsInAResultOrAMessage)
         {failing("initialise"),             -1, false, "Error while initialising dll"},
         {failing("createContext"),          -1, false, "Error while initialising dll"},
         {failing("setPrinterModel"),        -1, false, "Error while setting printer"},
-        {failing("openConnection"),         -2, false, "Error while openning printer connection"},
-        {failing("printerInfo"),            -2, false, "Error while fetching printer information"},
+        {failing("openConnection"),         DELIVERY_NOT_BEGUN, false, "Error while openning printer connection"},
+        {failing("printerInfo"),            DELIVERY_NOT_BEGUN, false, "Error while fetching printer information"},
         {R"({"spectroProofer": false})",    -1, false, "Printer does not have a SpectroProofer unit installed"},
-        {failing("createDocument"),         -2, false, "Cannot create SpectroProofer document"},
+        {failing("createDocument"),         DELIVERY_NOT_BEGUN, false, "Cannot create SpectroProofer document"},
         {failing("startDocument"),          -1, false, "Cannot start SpectroProofer document"},
         {failing("setStatusCallback"),      -1, false, "Cannot print SpectroProofer document"},
         {failing("startPage"),              -1, false, "Cannot start SpectroProofer page"},
-        {failing("write", 2),               -2, false, "Error while writing to printer"},
+        {failing("write", 2),               DELIVERY_BROKEN_OFF, false, "Error while writing to printer"},
         {failing("status"),                 -1, false, "Cannot retrieve SpectroProofer status"},
         {R"({"status": [1, "0xB00"]})",     -1, false, "status = b00"},
         {R"({"status": ["0xB10"]})",        -1, false, "status = b10"},

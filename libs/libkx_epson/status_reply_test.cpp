@@ -67,6 +67,7 @@ TEST(EpsonStatusReply, eachModelReadsItsOwnRecords)
         {sc_f6400, "", record(15, {4, 1, 0, 255, 100, 77, 77, 1, 100}), "0; Black? #4 0% of 0; Unknown #0 1% of 1600"},
         {sc_p700, "", record(15, {3, 4, 2, 60}) + violet, "0; Vivid Magenta #2 60% of 50"},
         {sc_p20500, "", record(4, {21}) + record(15, {4, 10, 8, 3, 100}), "0; warning Gray Ink Low; Gray! #12 3% of 1600"},
+        {sc_r5000, "", record(4, {114}) + record(15, {4, 5, 3, 50, 100}), "0; warning Ink Low; Yellow! #3 50% of 1500"},
         {sc_s80600, "S80600L", record(15, {4, 18, 15, 50, 100}), "0; Model : S80600L; White #8 50% of 1500"},
         {sc_s80600_module, "S80600", record(15, {4, 18, 15, 50, 100}), "0; White #8 50% of 700"},
         {sc_p9000, "", record(4, {25}) + violet, "0; warning Violet Ink Low; Violet! #26 9% of 700"},

@@ -66,7 +66,7 @@ public:
         const XMLELEMENT& printer = document.child("Current_Printer_Configuration");
         product_ = printer.child("Product_Name").text;
         identity = product_ + printer.child("Serial_Number").text;
-        return readStatusDocument(document, address_, status) ? POLLRESULT::ANSWERED : POLLRESULT::SILENT;
+        return readStatusDocument(document, address_, status) ? POLLRESULT::ANSWERED : POLLRESULT::NO_STATUS;
     }
 
     // After a failure the next poll tries again.

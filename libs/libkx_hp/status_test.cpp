@@ -51,6 +51,7 @@ TEST(HpStatus, aCartridgeCodeIsOneFaultOrASetOfThem)
     // clang-format off
     const struct { const char *code, *error, *warning; PRINTERINKSTATE state; } cases[] = {
         {"1024", "",                                                  "Red cartridge is not a HP cartridge", INK_UNKNOWN},
+        {"1032", "", "Red cartridge is low, cartridge is not a HP cartridge",                                INK_UNKNOWN},
         {"3",    "Red cartridge is not installed, cartridge is empty", "",                                   INK_EMPTY},
         {"768",  "Red cartridge has an unknown error",                 "",                                   INK_UNKNOWN},
         {"132",  "Red cartridge needs replacing",                      "Red cartridge has expired",          INK_REPLACE},
@@ -110,6 +111,31 @@ TEST(HpMonitor, reportsOnlyWholeAnswersAndFetchesMediaUntilThatSucceeds)
     EXPECT_EQ(reports, 3);
     EXPECT_EQ(kit.calls("unilib", "createContext").size(), 3u);
     EXPECT_TRUE(std::filesystem::exists("lib/media/hp/" + printer.address + ".counter"));
+    KXCloseDB();
+    std::filesystem::current_path("/");
+}
+
+TEST(HpMonitor, fetchesTheMediaOfAPrinterThatGivesNoStatusOnceADay)
+{
+    KITDATA kit;
+    kit.set("hpldrlgl");
+    kit.set("unilib", R"({"media": "<PrinterInfo><PrintModes><PrintMode/></PrintModes></PrinterInfo>"})");
+    std::filesystem::current_path(kit.directory);
+    ASSERT_EQ(KXInitDB("items", KXDB_OWNER, {}), 0);
+    const SHORTPAUSES pauses(1);
+    NETWORK network;
+    SCRIPTEDPRINTER printer(network);
+    KXEVENT polled;
+    printer.onHttp(80, [&](const HTTPREQUEST&) {
+        polled.post();
+        return httpAnswer("<html/>", "404 Not Found");
+    });
+    auto monitor = hpStatusMonitorCreate(storeNetworkPrinter(printer.address), nullptr,
+                                         [](const std::string&) { return "Heron"; });
+    for (int poll = 0; poll < 4; ++poll) ASSERT_TRUE(polled.wait(120s));
+    monitor.reset();
+    EXPECT_EQ(kit.calls("unilib", "getMediaInformation").size(), 1u);
+    EXPECT_EQ(kit.calls("unilib", "createContext").size(), 1u);
     KXCloseDB();
     std::filesystem::current_path("/");
 }

@@ -11,7 +11,8 @@ namespace {
 struct INKSTATUS {
     const char* key;
     PRINTERINKSTATE state;
-    const char* word;  // follows the ink's name in a line
+    const char* word;          // follows the ink's name in a line
+    bool is_accepted = false;  // the printer goes on with it, so it is no error, which would keep jobs away
 };
 struct ACTIVITY {
     const char* key;
@@ -58,20 +59,20 @@ constexpr INKNAME hplfpsdklib_inknames[] = {
     {"unknown",           BAND_UNKNOWN,       "Unknown"},
 };
 constexpr INKSTATUS hplfpsdklib_inkstatus[] = {
-    // key, state, word
+    // key, state, word, is accepted
     {"Ok",             INK_OK,      "Ok"},
-    {"Low level",      INK_LOW,     "Ink Low"},
-    {"Very low level", INK_LOW,     "Ink Very Low"},
+    {"Low level",      INK_LOW,     "Ink Low",      true},
+    {"Very low level", INK_LOW,     "Ink Very Low", true},
     {"Empty",          INK_EMPTY,   "Empty"},
-    {"Warning",        INK_LOW,     "Warning"},
+    {"Warning",        INK_LOW,     "Warning",      true},
     {"Error",          INK_EMPTY,   "Error"},
     {"Not present",    INK_UNKNOWN, "Not present"},
-    {"Non HP ink",     INK_REPLACE, "Non HP ink"},
-    {"Altered",        INK_LOW,     "Altered"},
+    {"Non HP ink",     INK_REPLACE, "Non HP ink",   true},
+    {"Altered",        INK_LOW,     "Altered",      true},
     {"Safe stop CISS", INK_UNKNOWN, "Safe stop CISS"},
     {"Reseat",         INK_UNKNOWN, "Reseat"},
     {"Need replace",   INK_REPLACE, "Need replace"},
-    {"Expired",        INK_REPLACE, "Expired"},
+    {"Expired",        INK_REPLACE, "Expired",      true},
     {"Out of agent",   INK_EMPTY,   "Out of agent"},
     {"Unknown",        INK_UNKNOWN, "Unknown"},
 };
@@ -120,7 +121,7 @@ void readSlotGroup(const XMLELEMENT& group, PRINTERINKINFO& ink, PRINTERSTATUS& 
     if (!said) return;
     ink.state = said->state;
     if (ink.state == INK_OK) return;
-    const auto append = ink.state == INK_LOW ? appendWarningPrinterstatus : appendErrorPrinterstatus;
+    const auto append = said->is_accepted ? appendWarningPrinterstatus : appendErrorPrinterstatus;
     append(status, 0, LINE_INK, ink.name + ' ' + said->word);
 }
 

@@ -54,6 +54,10 @@ TEST(Status, hasAnInkForEachSlot)
     EXPECT_EQ(status.inks.size(), 3u);
     EXPECT_EQ(status.inks[0].state, INK_OK);
     EXPECT_EQ(linesOf(status), "");
+
+    // A printer with an error gets no jobs from a pool.
+    readInkSystem(inkSystem(slot("cyan", "Non HP ink") + slot("red", "Need replace")), status);
+    EXPECT_EQ(linesOf(status), "W3 Cyan Non HP ink;E3 Red Need replace;");
 }
 
 TEST(Status, isThatOfTheFirstActivity)

@@ -24,7 +24,8 @@ std::chrono::seconds periodAfter(POLLRESULT result, bool changes_soon)
 {
     switch (result) {
     case POLLRESULT::ANSWERED:
-    case POLLRESULT::SILENT: return changes_soon ? 30s : 60s;
+    case POLLRESULT::SILENT:
+    case POLLRESULT::NO_STATUS: return changes_soon ? 30s : 60s;
     case POLLRESULT::REFUSED: return 60s;
     case POLLRESULT::UNREACHABLE:
     case POLLRESULT::NOT_READY: break;
@@ -121,7 +122,10 @@ std::optional<FIRSTVISIT> STATUSMONITOR::hurry(int printer_id)
 void STATUSMONITOR::run(const ABORTFLAG& stop)
 {
     while (!stop) {
-        if (poll(stop) == POLLRESULT::ANSWERED && !stop) keepUp(stop);
+        const POLLRESULT result = poll(stop);
+        // One that has told its name will do so again. Until then, another printer may have its address.
+        const bool is_ours = result == POLLRESULT::ANSWERED || (result == POLLRESULT::NO_STATUS && identity_.empty());
+        if (is_ours && !stop) keepUp(stop);
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(next_poll_ - std::chrono::steady_clock::now());
         pollfd woken{wake_.get(), POLLIN, 0};
         eventfd_t times;
@@ -155,8 +159,12 @@ POLLRESULT STATUSMONITOR::poll(const ABORTFLAG& stop)
     if (stop) return result;
     const KXLOGFILTER write_all([](const LOGMESSAGE&) { return true; });  // also during upkeep, which has a filter
     if (result == POLLRESULT::ANSWERED) noteAnswer();
-    if (result == POLLRESULT::ANSWERED || result == POLLRESULT::NOT_READY) writeNews(messages, told_by_polls_);
-    else noteSilence(begun, messages, stop);
+    if (result == POLLRESULT::ANSWERED || result == POLLRESULT::NOT_READY) {
+        writeNews(messages, told_by_polls_);
+    } else {
+        if (result != POLLRESULT::NO_STATUS) poller_.reset();
+        noteSilence(begun, messages, stop);
+    }
     return result;
 }
 
@@ -189,7 +197,6 @@ void STATUSMONITOR::noteAnswer()
 
 void STATUSMONITOR::noteSilence(std::int64_t since, const MESSAGES& messages, const ABORTFLAG& stop)
 {
-    poller_.reset();
     if (unanswered_++ == 0) silent_since_ = since;
     if (unanswered_ < unanswered_polls_of_a_silent_printer) return;
     // Connections without data would keep a printer from sleeping. Whether it still takes data shows at its next job.

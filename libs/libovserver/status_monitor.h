@@ -21,6 +21,7 @@ struct LOGMESSAGE;
 enum class POLLRESULT {
     ANSWERED,     // the next poll comes in 30 or 60 seconds
     SILENT,       // nothing that could be read has come; the next poll comes as after an answer
+    NO_STATUS,    // likewise, but the printer is there, and may give its papers all the same
     REFUSED,      // in 60 seconds, also during a job
     UNREACHABLE,  // in 120 seconds
     NOT_READY     // in 120 seconds: the server lacks something that it needs to ask, which tells nothing of the printer
@@ -39,7 +40,7 @@ private:
     std::chrono::steady_clock::time_point next_;
 };
 
-// A maker's way of asking one printer. When it doesn't answer, the next poll gets a new poller: who answers then may be
+// A maker's way of asking one printer. When nobody is there, the next poll gets a new poller: who answers then may be
 // another printer, perhaps at another address.
 //
 // All calls come from the monitor's task, and every wait in them takes `stop`. What they throw is logged and ends only
@@ -51,7 +52,8 @@ public:
     // Renews the status, which the monitor keeps from poll to poll and passes on after an answer.
     virtual POLLRESULT poll(PRINTERSTATUS& status, const ABORTFLAG& stop) = 0;
 
-    // Fetches the papers, calibration data and so on that are due. It is called after each poll that was answered.
+    // Fetches the papers, calibration data and so on that are due. It is called after each poll that was answered;
+    // after one without a status only if the printer has never told its identity.
     virtual UPKEEP upkeep(const ABORTFLAG&) { return UPKEEP::NOTHING_DUE; }
 
     // The printer's model or serial number, which poll() sets; empty if the printer hasn't told it. A change means that

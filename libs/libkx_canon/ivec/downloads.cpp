@@ -139,7 +139,10 @@ ASSEMBLED assembleList(HTTP_KX& link, const XMLELEMENT& entries, const std::stri
     list.set("xmlns:ivec", ivecNamespace());
     bool connected = true, complete = true;
     for (const XMLELEMENT& entry : papers) {
-        if (!offered(entry)) continue;
+        if (!offered(entry)) {
+            if (!entry.attribute("id").empty()) list.add(HIDDEN_MEDIUM).set("id", entry.attribute("id"));
+            continue;
+        }
         XMLELEMENT record = reusable ? library.findMediabyId(entry.attribute("id")) : XMLELEMENT{};
         if (checksumOf(record) != checksumOf(entry)) {
             if (record && connected)

@@ -58,11 +58,11 @@ void IVECMedialib::selectPapertypeInfoList()
     auto lists = document.all(list_name);
     if (!currentSerialNumber.empty() || std::ranges::distance(lists) < 2) return;
     allMedia = *paperInfoList;
-    std::set<std::string> ids;
-    for (const XMLELEMENT& media : allMedia.children) ids.insert(media.attribute("id"));
+    std::set<std::string> known;  // what one printer hides, another may offer
+    for (const XMLELEMENT& media : allMedia.children) known.insert(media.name + media.attribute("id"));
     for (const XMLELEMENT& list : lists)
         for (const XMLELEMENT& media : list.children)
-            if (ids.insert(media.attribute("id")).second) allMedia.append(media);
+            if (known.insert(media.name + media.attribute("id")).second) allMedia.append(media);
     paperInfoList = &allMedia;
 }
 

@@ -20,6 +20,8 @@ class OPTIONEDITOR;
 namespace canon {
 
 constexpr const char* MEDIA_DIRECTORY = "lib/media/canon";  // of the libraries and profiles of all models
+// In a printer's list, with its id alone: a medium that was hidden at the panel. Jobs may still name it.
+constexpr const char* HIDDEN_MEDIUM = "hidden_papertype";
 
 enum IVEC_MEDIALIB_PRINTMODETYPE : unsigned {
     IVEC_MEDIALIB_PRINTMODE_RGB = 0,

@@ -38,7 +38,11 @@ std::string systemIccFileShort(const std::string& name, const std::string& model
 {
     return installed_prefix + model + '/' + name;
 }
-bool isOfPrinter(const std::string& profile) { return profile.starts_with(installed_prefix); }
+// Users have profiles of such names too, but not in the folder of a model.
+bool isOfPrinter(const std::string& profile)
+{
+    return profile.starts_with(installed_prefix) && profile.find('/') != profile.npos;
+}
 
 // The name of the profile for the chosen print quality.
 std::string currentICC(const USERGUI* options)

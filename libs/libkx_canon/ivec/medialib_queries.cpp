@@ -106,6 +106,7 @@ std::vector<LISTEDPAPER> IVECMedialib::listedPapers() const
     std::vector<LISTEDPAPER> papers;
     for (const XMLELEMENT& media : paperInfoList->all("ivec:papertype_info"))
         papers.push_back({media.attribute("id"), medianame(media)});
+    for (const XMLELEMENT& media : paperInfoList->all(HIDDEN_MEDIUM)) papers.push_back({media.attribute("id"), ""});
     return papers;
 }
 

@@ -20,6 +20,7 @@ namespace canon::fixture {
 struct MEDIUM {
     std::string key, name, black_inks;
     std::string checksum = "1";
+    bool hidden = false;
     std::string id() const { return "custom-media-type-canon-00000000-0000-" + key; }
 };
 inline const MEDIUM plain_paper{"plain", "Plain Paper", "MBK,PBK"};
@@ -62,8 +63,8 @@ inline std::string mediaName(const MEDIUM& medium)
 // The entry of a printer's media list, with more content.
 inline std::string mediaEntry(const MEDIUM& medium, const std::string& content = "")
 {
-    return "<ivec:papertype_info id='" + medium.id() + "'><ivec:visible>ON</ivec:visible><ivec:checksum>" +
-           medium.checksum + "</ivec:checksum>" + content + "</ivec:papertype_info>";
+    return "<ivec:papertype_info id='" + medium.id() + "'><ivec:visible>" + (medium.hidden ? "OFF" : "ON") +
+           "</ivec:visible><ivec:checksum>" + medium.checksum + "</ivec:checksum>" + content + "</ivec:papertype_info>";
 }
 
 inline std::string mediaRecord(const MEDIUM& medium)

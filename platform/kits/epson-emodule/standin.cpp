@@ -231,10 +231,10 @@ STANDIN_EXPORT std::int32_t GetCalibData(tag_CalibDataReq_1* request, const char
     kit.reload();
     const QJsonObject fields{
         {"tool", request->tool}, {"address", request->address}, {"folder", request->folder}, {"xio", xio_plugin}};
-    return kit.call("GetCalibData", fields, [&]() -> std::int32_t {
-        std::ofstream file(std::filesystem::path(request->folder) / "calibration.txt");
-        return file << request->address << std::endl ? DONE : WRITE_FAILED;
-    });
+    // A part of the data has come before anything goes wrong.
+    std::ofstream file(std::filesystem::path(request->folder) / "calibration.txt");
+    file << request->address << std::flush;
+    return kit.call("GetCalibData", fields, [&]() -> std::int32_t { return file << std::endl ? DONE : WRITE_FAILED; });
 }
 
 STANDIN_EXPORT std::int32_t GetInkAmount(void*, std::uint32_t*) { return refuse("GetInkAmount"); }

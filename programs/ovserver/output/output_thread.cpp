@@ -144,7 +144,7 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
         const unsigned before = job.copies_printed;
         const int result = deliverCopy(printer_id, job, delivery, abort);
         if (result != DELIVERY_NOT_BEGUN) job.pool_key = {};
-        if (!delivery.by_driver && !abort) KXNotePrinterInReach(printer_id, result != DELIVERY_NOT_BEGUN);
+        if (delivery.destination && !abort) KXNotePrinterInReach(printer_id, result != DELIVERY_NOT_BEGUN);
         // Drivers also answer 0 when they were stopped. A destination's 0 holds: the printer has that copy and must not
         // get it again.
         if (abort && (result != 0 || delivery.by_driver)) return STOPPED;

@@ -103,7 +103,8 @@ std::string rasterPreamble(const PLANES& planes, const OutputDriverObject& objec
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
     if (!(model.inks ? takesColoursOrPlates : takesColourspace)(object.colourspace, colourspaces())) return nullptr;
-    const SETTINGS settings = decodeOptions(object.driver_options_key, model.options);
+    SETTINGS settings = decodeOptions(object.driver_options_key, model.options);
+    if (object.colourspace == CS_CMYK) settings.set(MONOCHROME, 0);  // stored before the colour space was changed
     const auto quality =
         chosenQuality(settings, object.driver_options_key, object.colourspace, addressOfPrinterFor(object.pagesetup));
     if (!quality) return nullptr;

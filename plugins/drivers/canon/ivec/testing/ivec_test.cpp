@@ -241,6 +241,13 @@ TEST_F(Ivec, optionsAndPageSizeReachTheConfiguration)
     }
 }
 
+TEST_F(Ivec, onlyRgbPagesAreMonochrome)
+{
+    SETUP setup("pro4000-htm", CS_RGB, {{"Colour Mode", "Monochrome (Photo)"}});
+    setup.pagesetup.colourspace = CS_CMYK;
+    EXPECT_THAT(IVECFILE(setup.print(8, {})).configuration(), HasSubstr(" printcolormode_intent=none papersize"));
+}
+
 TEST_F(Ivec, jobNameStaysAName)
 {
     const SETUP setup("tx4000", CS_CMYK);
@@ -503,6 +510,12 @@ TEST_F(Ivec, optionsFollowTheMediaSetup)
     choose(options, "Use printer colour management", "1");
     ASSERT_EQ(put(media, options), 0);
     EXPECT_EQ(KXGetDBFileUsingId<TYPE_MEDIASETUP>(media).value().output_profile, ICCFILE{"Canon-PRO-2000/plain.icc"});
+
+    const ICCFILE own{"Canon-Our Canvas.icc"};
+    ASSERT_EQ(KXPutDBFileUsingId<TYPE_MEDIASETUP>(media, {.colourspace = CS_CMYK, .output_profile = own}), 0);
+    choose(options, "Use printer colour management", "0");
+    ASSERT_EQ(put(media, options), 0);
+    EXPECT_EQ(KXGetDBFileUsingId<TYPE_MEDIASETUP>(media).value().output_profile, own);
 
     const int printer = KXPutNewDBFile<TYPE_PRINTER>("printer", PRINTER{}).value().id;
     EXPECT_FALSE(get(printer));

@@ -126,6 +126,12 @@ TEST(NewIvecPrinter, printsOnThePaperThatWasChosenOrFailsWithItsName)
     EXPECT_THAT(server.client(change + "Off'"), HasSubstr("Paper type is now Shop Gloss\n"));
     EXPECT_THAT(printedOn(), HasSubstr(gloss));
 
+    MEDIUM hidden = renamed;
+    hidden.hidden = true;
+    ASSERT_TRUE(listNow({plain_paper, hidden}));
+    EXPECT_THAT(printedOn(), HasSubstr(gloss)) << "the panel only doesn't show it";
+    ASSERT_TRUE(listNow({plain_paper, renamed}));
+
     MEDIUM made_again = renamed;
     made_again.key = "again";
     ASSERT_TRUE(listNow({plain_paper, made_again}));

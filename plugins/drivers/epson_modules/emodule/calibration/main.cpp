@@ -11,20 +11,28 @@
 #include <sys/file.h>
 #include <sys/prctl.h>
 
+namespace fs = std::filesystem;
+
 // The result is 0 when the folder holds the data of the printer at that address.
 int main(int argc, char** argv)
 {
     if (argc != 6) return 2;
     ::prctl(PR_SET_PDEATHSIG, SIGKILL);  // a server that was killed leaves nobody who holds the folder
-    const char *const bundle = argv[1], *const xio = argv[2], *const tool = argv[3], *const address = argv[4],
-                      *const folder = argv[5];
-    const UniqueFd held(::open(folder, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const char *const bundle = argv[1], *const xio = argv[2], *const tool = argv[3], *const address = argv[4];
+    const fs::path folder = argv[5], arriving = folder.string() + ".part", marker = "calibdata_ok";
+    const UniqueFd held(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!held || ::flock(held.get(), LOCK_EX) != 0) return 1;
-    const std::string marker = std::string(folder) + "/calibdata_ok";
-    if (std::error_code error; std::filesystem::exists(marker, error)) return 0;  // another process was quicker
+    std::error_code error;
+    if (fs::exists(folder / marker, error)) return 0;  // another process was quicker
 
+    // Pages begin at any moment and read the folder, so it never holds half of the data.
+    fs::remove_all(arriving, error);
+    fs::create_directory(arriving, error);
     emodule::CSallyDLL module;
-    tag_CalibDataReq_1 request{.one = 1, .tool = tool, .one2 = 1, .address = address, .folder = folder};
-    if (module.Load(bundle) != 0 || module.GetCalibData(request, xio) != 0) return 1;
-    return std::ofstream(marker) ? 0 : 1;
+    tag_CalibDataReq_1 request{.one = 1, .tool = tool, .one2 = 1, .address = address, .folder = arriving.c_str()};
+    if (module.Load(bundle) != 0 || module.GetCalibData(request, xio) != 0 || !std::ofstream(arriving / marker))
+        return 1;
+    fs::remove_all(folder, error);  // earlier versions left a part there
+    fs::rename(arriving, folder, error);
+    return error ? 1 : 0;
 }

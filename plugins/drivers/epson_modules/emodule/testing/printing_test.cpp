@@ -318,6 +318,7 @@ TEST_F(EmodulePrinting, calibrationDataAreFetchedOnceForEachPrinter)
     for (int wait = 0; wait < 3000 && !kit.waits("emodule", "GetCalibData"); ++wait)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     ASSERT_TRUE(kit.waits("emodule", "GetCalibData"));
+    EXPECT_TRUE(fs::is_empty("lib/media/epson/drv-epson-sc-p9500/10.0.0.9")) << "its pages would use half the data";
     const DRIVER driver(P9500);
     EXPECT_NE(printPage(driver, changedPagesetup(driver, {}), {}, WIDTH, HEIGHT), "");
     KXAbort(stop);
