@@ -257,15 +257,28 @@ TEST_F(Window, readsLinesThatComeInPiecesAndTakesAnErrorForNoCrash)
     EXPECT_THAT(relayed, testing::Not(HasSubstr("hidden")));
 }
 
-TEST_F(Window, passesTheServersOutputOnToItsLogAndListsItsClients)
+TEST_F(Window, remembersWhatTheServerMissesWhenBothEnd)
 {
+    replaceDaemonBy(R"(trap 'echo "<installDownloadExtras = lib/canon/tables>"; exit' TERM
+                       echo '<progress = -1>'; while :; do sleep 0.1; done)");
     open();
     ASSERT_TRUE(waitForStart());
+    window->shutdown();
+    EXPECT_THAT(contentOf("etc/productinfo.xml"), HasSubstr("lib/canon/tables"));
+}
+
+TEST_F(Window, passesTheServersOutputOnToItsLogAndListsItsClients)
+{
+    const unsigned port = INSTALLATION().port;  // somebody has changed it since the manager was started
+    std::ofstream("etc/kx.conf", std::ios::app) << "port = " << port << '\n';
+    open();
+    ASSERT_TRUE(waitForStart());
+    EXPECT_THAT(label("info_label"), testing::EndsWith("connections on port " + std::to_string(port)));
     std::ofstream("/proc/" + std::to_string(daemonProcess()) + "/fd/2") << "a library complains\n";
     EXPECT_TRUE(runUntil(
         [&] { return countOf(installation.log(), "external task stderr 127.0.0.1: a library complains") == 1; }));
 
-    const SERVERCONNECTION client("127.0.0.1", installation.port);
+    const SERVERCONNECTION client("127.0.0.1", port);
     action("About").trigger();
     widget<QTabWidget>("main_tab").setCurrentIndex(1);
     const QAbstractItemModel& drivers = *widget<QTreeView>("drivers_tree").model();
@@ -274,8 +287,7 @@ TEST_F(Window, passesTheServersOutputOnToItsLogAndListsItsClients)
     const QAbstractItemModel& clients = *widget<QTreeView>("clients_tree").model();
     ASSERT_TRUE(runUntil([&] { return clients.rowCount() == 1; }));
     EXPECT_EQ(clients.index(0, 0).data(), "127.0.0.1");
-    EXPECT_THAT(clients.index(0, 2).data().toString().toStdString(),
-                testing::EndsWith("<->" + std::to_string(installation.port)));
+    EXPECT_THAT(clients.index(0, 2).data().toString().toStdString(), testing::EndsWith("<->" + std::to_string(port)));
 }
 
 TEST_F(Window, stopsTheServerForABackupAndLeavesItWhenARestoreIsDeclined)

@@ -45,7 +45,7 @@ std::vector<KXTreeCell> clientRow(const CONNECTEDCLIENT& client)
 {
     return {textCell(client.address),
             textCell(client.hostname),
-            {QString("%1<->%2").arg(client.port).arg(KXGetVariables()->port), client.port},
+            {QString("%1<->%2").arg(client.port).arg(serverPort()), client.port},
             textCell(client.username),
             timeCell(client.connected),
             {client.j4 ? ServerInfo::tr("yes") : ServerInfo::tr("no")},
@@ -138,7 +138,7 @@ QWidget* ServerInfo::makeServerPage()
 {
     const PRODUCTINFO machine = KXGetOSInfo();
     const std::pair<QString, QString> facts[] = {{tr("Installation"), QDir::currentPath()},
-                                                 {tr("Client port"), QString::number(KXGetVariables()->port)},
+                                                 {tr("Client port"), QString::number(serverPort())},
                                                  {tr("Operating system"), QString::fromStdString(machine.os)},
                                                  {tr("Processor"), QString::fromStdString(machine.processor)},
                                                  {tr("Cores"), QString::number(KX_numberOfCPUS())}};

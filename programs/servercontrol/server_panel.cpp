@@ -1,6 +1,5 @@
 #include "programs/servercontrol/server_panel.h"
 
-#include "kxlib/system/start.h"
 #include "kxwidgets/widgets.h"
 #include "programs/servercontrol/product.h"
 
@@ -103,7 +102,7 @@ void ServerPanel::display(const ServerProcess& server)
     const bool stopping = running && server.state() == ServerProcess::STATE::STOPPING;
     const bool foreign = server.state() == ServerProcess::STATE::FOREIGN;
     QString info = description_;
-    const int port = KXGetVariables()->port;
+    const int port = serverPort();
     if (serving && server.isClusterNode())
         info += QString("<br>%1 %2").arg(tr("Listening for master connections on port")).arg(port + node_port_offset);
     else if (serving) info += QString("<br>%1 %2").arg(tr("Listening for client connections on port")).arg(port);

@@ -11,7 +11,9 @@
 #include <QSocketNotifier>
 #include <cmath>
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <unistd.h>
 
 namespace manager {
@@ -30,17 +32,31 @@ std::optional<QString> valueOf(const char* name, const QString& line)
     return line.mid(prefix.size()).remove('>').remove('\r');
 }
 
+std::atomic<int> port;
+
+// Somebody may have changed it since this program read the configuration, as when another program had taken it.
+int configuredPort()
+{
+    int number = SERVERVARIABLES().port;
+    std::ifstream file("etc/kx.conf");
+    for (std::string line; std::getline(file, line);) std::sscanf(line.c_str(), " port = %d", &number);
+    return number;
+}
+
 QString speedText(double speed) { return QString("%L1").arg(std::round(speed * 100) / 100); }
 
 }  // namespace
 
+int serverPort() { return port; }
+
 bool connectToServer(KXRPCclient& client)
 {
-    return client.connect("127.0.0.1", static_cast<std::uint16_t>(KXGetVariables()->port + node_port_offset));
+    return client.connect("127.0.0.1", static_cast<std::uint16_t>(port + node_port_offset));
 }
 
 ServerProcess::ServerProcess()
 {
+    port = KXGetVariables()->port;
     restart_timer_.setSingleShot(true);
     restart_timer_.setTimerType(Qt::PreciseTimer);
     child_.setStandardInputFile(QProcess::nullDevice());
@@ -54,7 +70,11 @@ ServerProcess::ServerProcess()
     lookForOtherServer();
 }
 
-ServerProcess::~ServerProcess() { shutdown(); }
+ServerProcess::~ServerProcess()
+{
+    blockSignals(true);
+    shutdown();
+}
 
 void ServerProcess::lookForOtherServer()
 {
@@ -96,6 +116,7 @@ void ServerProcess::askForSpeed()
 
 void ServerProcess::start()
 {
+    if (state_ == STATE::FOREIGN) status_.clear();  // which announced this restart after a crash
     if (state_ == STATE::FOREIGN || isRunning()) return;
     restart_timer_.stop();
     // A cluster node that finds the lock taken ends without an error line, which would be a crash every ten seconds.
@@ -109,6 +130,7 @@ void ServerProcess::start()
     QStringList arguments{"etc/kx.conf"};
     if (options_.safe_mode && !options_.cluster_node) arguments.prepend("-safe");
     started_ = std::chrono::steady_clock::now();
+    port = configuredPort();
     child_.start(options_.cluster_node ? node_program : "bin/ovserver-compat", arguments);
     state_ = child_.waitForStarted() ? STATE::RUNNING : STATE::STOPPED;
     if (state_ == STATE::STOPPED)
@@ -154,7 +176,8 @@ qint64 ServerProcess::uptime() const
 
 void ServerProcess::shutdown()
 {
-    blockSignals(true);
+    disconnect(this, &ServerProcess::changed, nullptr, nullptr);
+    disconnect(this, &ServerProcess::failed, nullptr, nullptr);
     stop();
     if (left_server_ && !left_server_->waitForEnd(shutdown_limit)) left_server_->signal(SIGKILL);
     if (child_.state() != QProcess::NotRunning &&

@@ -16,6 +16,7 @@ inline constexpr const char* relayed_log_source = "external task";
 inline constexpr const char* node_program = "bin/ovslave-compat";
 inline constexpr int node_port_offset = 3;  // from the configured port to the RPC port, the only one of a node
 
+int serverPort();  // for clients, as the server that runs or ran last has read it
 // Connects to the RPC port of this installation's daemon.
 bool connectToServer(KXRPCclient& client);
 
@@ -46,7 +47,9 @@ public:
     void stop();  // doesn't wait; it also calls off the restart after a crash
     void restart();
     void stopAndWait();  // windows are painted meanwhile, but take no input
-    void shutdown();     // stops it, and kills it after 30 seconds; no signal follows
+    // Stops it, and kills it after 30 seconds. Only downloadExtrasWanted() still comes: the server names what its
+    // drivers lack while it ends.
+    void shutdown();
 
     STATE state() const { return state_; }
     bool isRunning() const { return left_server_ || child_.state() != QProcess::NotRunning; }

@@ -115,6 +115,7 @@ QString runWindow(KXApplication& application, OpenDocumentsService& later_starts
     if (!troubles.isEmpty()) window.tell(QMessageBox::Warning, "ServerControl", troubles.join('\n'));
     const auto open = [&](const QStringList& handed) {
         window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
+        window.show();  // the user may have closed it while another window was open
         window.raise();
         window.activateWindow();
         window.processFiles(handed);
@@ -165,12 +166,12 @@ int servercontrol(int argc, char** argv)
         return NO_DATA;
     }
     LogErrorLogtofile("orvane.log");
-    LogErrorTrimLogfile(log_keep_seconds);
     createEssentialServerDirectories();
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
     KXCodecStartup();
     application.setWindowIcon(QIcon(":/servercontrol/orvane.svg"));
     if (handToRunningManager(files)) return ENDED;
+    LogErrorTrimLogfile(log_keep_seconds);  // not earlier: it replaces the file that a running manager writes to
     OpenDocumentsService later_starts;
 
     QStringList troubles;

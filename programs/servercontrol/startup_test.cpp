@@ -59,7 +59,10 @@ protected:
 TEST_F(Program, isOpenedOnceAndEndsAtASignalWithItsServer)
 {
     start();
+    std::ofstream("orvane.log") << "2000-01-01 00:00:00 +0000 4 an old line\n";
     EXPECT_EQ(shell("timeout 60 bin/servercontrol").status, 0) << "a second start shows the first one's window";
+    EXPECT_THAT(shell("ls -l /proc/" + std::to_string(program.processId()) + "/fd").output,
+                testing::Not(testing::HasSubstr("orvane.log (deleted)")));
     program.terminate();
     EXPECT_TRUE(endsWithItsServer(program));
 }
