@@ -301,6 +301,12 @@ TEST(Protocol, keepsTheSettingsOfPluginsWithTheirItems)
     EXPECT_EQ(current().gadgets.at(0).value, 16);
     EXPECT_EQ(client.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_CUSTOM_DATA_INFO, {books}).name, "Books");
 
+    SERVERCONNECTION j4("localhost", server.port);
+    j4.login("", "", true);
+    const DBASEFILEINFO j4_books = add(j4, "J4 books", one<TYPE_BOOKFILTER>({.plugin_file_name = "pages.so"}));
+    j4.ask(KXLP_PUT_BOOKFILTER_CUSTOM_DATA, {one<TYPE_DBREQUEST>({.id = j4_books.id}), pages(8)});
+    EXPECT_EQ(namesOf(j4, TYPE_USERGUI), std::vector<std::string>{"J4 books"}) << "seen by those who see the item";
+
     BOOKFILTER filter = storedItem<TYPE_BOOKFILTER>(client, id);
     filter.plugin_file_name = "other.so";
     client.ask(KXLP_PUT_ITEM, {books, one<TYPE_BOOKFILTER>(filter)});

@@ -17,7 +17,7 @@ function markJobs(part) {
   const counts = {working: 0, waiting: 0, held: 0, failed: 0, ready: 0};
   for (const row of part.querySelectorAll("tr.JBEV, tr.JBOD")) {
     const first = row.cells[4].textContent.split(" ")[0];
-    const kind = {Waiting: "waiting", Held: "held", Failed: "failed", Available: "ready"}[first] ?? "working";
+    const kind = {Waiting: "waiting", Held: "held", Heldd: "held", Failed: "failed", Available: "ready"}[first] ?? "working";
     ++counts[kind];
     row.classList.add(kind);
     row.cells[3].style.setProperty("--done", row.cells[3].textContent + "%");

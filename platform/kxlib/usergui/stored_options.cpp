@@ -69,5 +69,6 @@ int KXOutputDriverPutCustomData(int item_id, const USERGUI& given)
     const auto owner = KXGetDBFINFO(item_id);
     const auto made = KXPutNewDBFile<TYPE_USERGUI>(owner ? owner->name : options.title, options,
                                                    owner && owner->ownership ? *owner->ownership : OWNERSHIP{});
+    if (made && owner && owner->flags & DBFILE_J4) KXSetJ4DBFile(made->id, true);  // for the clients that see the item
     return made ? withItem(item_id, [&](KXKEYTO<TYPE_USERGUI>& stored) { stored = made->key; }) : -1;
 }

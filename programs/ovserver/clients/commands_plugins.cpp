@@ -242,6 +242,7 @@ REPLY effectSettings(REQUEST& request)
     if (!KXDBFileExists(key, TYPE_USERGUI)) {
         made = KXPutNewDBFile<TYPE_USERGUI>(info->name, *given, info->ownership.value_or(OWNERSHIP()));
         if (!made) return refused();
+        if (info->flags & DBFILE_J4) KXSetJ4DBFile(made->id, true);
         key = made->key;
     }
     const PLUGINSETTINGS plugin = settingsOfEffect(asked->plugin_file_name, key);

@@ -42,6 +42,7 @@ std::optional<std::vector<BOOK>> bookListOf(const DBASEFILEINFO& info, BOOKFILTE
         KXLOG(LOG_LEVEL_ERROR, "Unable to create new booklist for %s. Giving up", info.name.c_str());
         return std::nullopt;
     }
+    if (info.flags & DBFILE_J4) KXSetJ4DBFile(created->id, true);
     filter.booklist_key = created->key;
     filter.last_poll = 0;
     const std::lock_guard lock(storing);

@@ -114,8 +114,9 @@ TEST_F(History, keepsChecksWithTheirRecords)
     SQLDBInsertCalcheckForKXJob(job);
     job.id = 8;
     SQLDBInsertCalcheckForKXJob(job);
-    insertCalcheckForMedia(pagesetup(pagesetups.begin()->first).media_key, *check.calcheck_chart,
-                           check.calcheck_results[0]);
+    for (int i = 0; i < 2; ++i)  // as when a client stores with the media set-up what the printer has measured
+        insertCalcheckForMedia(pagesetup(pagesetups.begin()->first).media_key, *check.calcheck_chart,
+                               check.calcheck_results[0]);
     calcheck_history_on_static = false;
 
     EXPECT_EQ(sql("calcheck.db",
@@ -134,4 +135,5 @@ TEST_F(History, keepsChecksWithTheirRecords)
     MediaCalcheckHistoryDB history;
     ASSERT_TRUE(history.open());
     EXPECT_EQ(history.getMediasForRowIDs({1}).at(0).get<TYPE_MEDIASETUP>()->calcheck_results, check.calcheck_results);
+    EXPECT_EQ(history.selectMediaCalcheckHistory({}).size(), 1u);
 }

@@ -183,7 +183,11 @@ void insertCalcheckForMedia(KXKEYTO<TYPE_MEDIASETUP> key, const CALCHECKCHART& c
                               {"mediapk", packItem(PACKETITEM::make<TYPE_MEDIASETUP>(*media))}};
     appendCheck(row, chart, results);
     MediaCalcheckHistoryDB history;
-    if (history.open() && !history.insert(info->ownership, std::move(row)))
+    if (!history.open()) return;
+    // A client may also store with the media set-up what the printer has measured for it.
+    const char* const same_check = "medianame=? and calcheckdate=? and score=?";
+    if (history.select("1", same_check).with(info->name, results.date, results.score).row()) return;
+    if (!history.insert(info->ownership, std::move(row)))
         KXLOG(LOG_LEVEL_ERROR, "Error inserting calcheck for media \"%s\" [ %s ]", info->name.c_str(),
               history.error().c_str());
 }

@@ -23,6 +23,7 @@
 #include <array>
 #include <cstdlib>
 #include <ctime>
+#include <iterator>
 
 using JOBLIST = std::vector<std::shared_ptr<const KXJOB>>;
 
@@ -119,6 +120,15 @@ template <KXQUEUE Queue> void writeQueue(const HttpRequest&, std::string& body, 
     Httpd_ProcessQueue(body, title, KXJobGetGenericQueue(Queue));
 }
 
+// Pages that wait for a sheet or for their other side, and what prints: of one printer, or (0) of all.
+JOBLIST jobsBefore(int printer_id)
+{
+    JOBLIST jobs;
+    for (const KXQUEUE queue : {QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
+        std::ranges::move(KXJobGetGenericQueue(queue, printer_id), std::back_inserter(jobs));
+    return jobs;
+}
+
 // The key of the printer that a link of the list of printers names.
 KXKEY_ELEMENT printerOfQuery(const std::string& query)
 {
@@ -145,8 +155,8 @@ void Httpd_ProcessPrintQueues(const HttpRequest& request, std::string& body, con
 {
     if (!request.query) {
         for (const DBASEFILEINFO& printer : KXGetDBListNonPacket(TYPE_PRINTER))
-            Httpd_ProcessQueue(body, printer.name, KXJobGetPrintQueue(printer.id));
-        JOBLIST others = KXJobGetGenericQueue(QUEUE_PRINT);
+            Httpd_ProcessQueue(body, printer.name, jobsBefore(printer.id));
+        JOBLIST others = jobsBefore(0);
         std::erase_if(others, [](const auto& job) { return !KXJobLacksPrinter(*job); });
         if (!others.empty()) Httpd_ProcessQueue(body, "Deleted printers", others);
         return;
@@ -154,7 +164,7 @@ void Httpd_ProcessPrintQueues(const HttpRequest& request, std::string& body, con
     std::string name;
     const int id = KXDBFindIdFromKey(printerOfQuery(*request.query), TYPE_PRINTER, &name);
     if (id < 1) body += "Illegal printer specified\n";
-    else Httpd_ProcessQueue(body, name, KXJobGetPrintQueue(id));
+    else Httpd_ProcessQueue(body, name, jobsBefore(id));
 }
 
 void Httpd_ProcessAllQueues(const HttpRequest& request, std::string& body, const std::string& line)

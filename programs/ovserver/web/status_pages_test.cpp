@@ -38,6 +38,7 @@ TEST_F(StatusPages, tellWhatEachJobDoes)
          "1.54MB</td> <td>anna</td> <td>37</td> <td>Rotating<"},
         {QUEUE_ASSET, JOBSTATUS_AVAILABLE, 0, 5000000000,
          "5.00GB</td> <td>anna</td> <td>37</td> <td>Available (Asset)<"},
+        {QUEUE_NEST, JOBSTATUS_WAITING, 0, 7, "7B</td> <td>anna</td> <td>37</td> <td>Waiting to nest<"},
     };
     unsigned id = 0;
     for (const auto& c : cases) {
@@ -55,5 +56,5 @@ TEST_F(StatusPages, tellWhatEachJobDoes)
     for (const auto& c : cases) EXPECT_NE(all.find(std::string("&amp;</td> <td>") + c.cells), all.npos) << c.cells;
     EXPECT_NE(all.find("<td>Waiting to image</td> <td>contone</td> <td>2</td> </tr>"), all.npos) << all;
     EXPECT_NE(all.find("Autodetect: Idle"), all.npos);
-    EXPECT_LT(all.size(), 10000u) << "long names are cut";
+    EXPECT_LT(all.size(), 20000u) << "long names are cut";
 }
