@@ -649,7 +649,8 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
 {
     INSTALLATION server(plotter);
     server.start();
-    for (const char* password : {"first", "second", "third"}) std::ofstream(server.root / password) << password << '\n';
+    for (const std::string password : {"first", "second", "third"})  // to log in, and for a new user
+        std::ofstream(server.root / password) << password + '\n' + password + '\n';
     const auto typing = [&](const char* password) { return " < '" + (server.root / password).string() + "'"; };
     const std::string address = " --server=127.0.0.1:" + std::to_string(server.port);
     const struct {
@@ -661,8 +662,6 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
         {"adduser anna --superuser" + typing("first"), ""},
         {"password berta" + typing("third"), ""},
         {"adduser carl" + typing("third"), ""},
-        {"users", "  100  berta                group 100\n  101  anna                 superuser\n"
-                  "  102  carl                 group 102\n"},
         {"secure on", "These users may do everything:\n    anna\n"},
         {"secure" + address, "on\n"},
         {"jobs", "kxclient: The server doesn't permit this; --user NAME logs in\n"},
@@ -677,6 +676,9 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
          "`bin/kxclient set media 'Paper' 'output_profile=x.icc'`\n"},
     };
     for (const auto& line : lines) EXPECT_EQ(server.client(line.command), line.says) << line.command;
+    EXPECT_THAT(server.client("users"), testing::MatchesRegex("[0-9]+  berta                group [0-9]+\n"
+                                                              "[0-9]+  anna                 superuser\n"
+                                                              "[0-9]+  carl                 superuser\n"));
 
     // Who is removed, or no superuser any more, is so on open connections too.
     SERVERCONNECTION anna("localhost", server.port), berta("localhost", server.port), carl("localhost", server.port);
@@ -694,6 +696,13 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
     EXPECT_EQ(errorOf(berta, KXLP_LIST_JOBS, jobs), KXLP_ERR_PERMISSION);
     EXPECT_EQ(errorOf(carl, KXLP_LIST_JOBS, jobs), 0);
     EXPECT_EQ(errorOf(carl, KXLP_CHECK_BACKUPS, {}), KXLP_ERR_PERMISSION);
+
+    // Nobody gets the number of a removed user, whose jobs and set-ups still carry it.
+    const int former = users.back().uid;
+    users.pop_back();
+    anna.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = id}), one<TYPE_USERACCOUNT>(users)});
+    EXPECT_EQ(server.client("--user anna adduser dora" + typing("first")), "");
+    EXPECT_NE(storedItem<TYPE_USERACCOUNT>(anna, id).back().uid, former);
     EXPECT_EQ(server.end(SIGTERM), 0);
 
     server.start({"-safe", "etc/kx.conf"});

@@ -2,6 +2,7 @@
 #include "kxlib/items/server.h"
 #include "kxlib/items/user.h"
 #include "kxlib/system/crypto.h"
+#include "kxlib/system/random.h"
 #include "programs/kxclient/commands.h"
 
 #include <QStringList>
@@ -9,8 +10,6 @@
 #include <unistd.h>
 
 namespace {
-
-constexpr int first_uid = 100;
 
 struct USERLIST {
     int id = 0;  // of the stored item; 0: there is none yet
@@ -37,7 +36,7 @@ std::string newPasswordDigest()
 int listUsers(SERVERCONNECTION& server, ARGUMENTS)
 {
     for (const USERACCOUNT& user : readUsers(server).users)
-        std::printf("%5d  %-20s %s\n", user.uid, plain(user.name).c_str(),
+        std::printf("%9d  %-20s %s\n", user.uid, plain(user.name).c_str(),
                     isSuperuser(user) ? "superuser" : ("group " + std::to_string(user.gid)).c_str());
     return 0;
 }
@@ -59,6 +58,10 @@ void changeUsers(SERVERCONNECTION& server, const std::function<void(std::vector<
     }
     changeItem<TYPE_USERACCOUNT>(server, id, change);
 }
+
+// Also the number of a group of his own. It is random because nobody knows all numbers that were ever given: the jobs
+// and set-ups of a removed user still carry his, and so do backups.
+int numberOfNewUser() { return 100'000'000 + static_cast<int>(KX_random32() % 900'000'000); }
 
 USERACCOUNT& userNamed(std::vector<USERACCOUNT>& users, const std::string& name)
 {
@@ -85,15 +88,9 @@ int addUser(SERVERCONNECTION& server, ARGUMENTS arguments)
     }
     checkName(present);
     const std::string digest = newPasswordDigest();
-    int first_free = first_uid;
-    for (const DBASEFILEINFO& groups : itemsOf(server, TYPE_USERGROUP))
-        for (const USERGROUP& group : itemOf<TYPE_USERGROUP>(server, groups.id))
-            first_free = std::max(first_free, group.gid + 1);
+    const int uid = numberOfNewUser();
     changeUsers(server, [&](std::vector<USERACCOUNT>& users) {
         checkName(users);
-        // Also the number of a group of his own, so that he shares nothing by accident.
-        int uid = first_free;
-        for (const USERACCOUNT& user : users) uid = std::max({uid, user.uid + 1, user.gid + 1});
         users.push_back({.uid = uid, .gid = superuser ? 0 : uid, .name = arguments[0], .password_digest = digest});
     });
     return 0;
