@@ -706,6 +706,12 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
     EXPECT_EQ(server.end(SIGTERM), 0);
 
     server.start({"-safe", "etc/kx.conf"});
+    SERVERCONNECTION owner("localhost", server.port), dora("localhost", server.port);
+    owner.login("lock/owners-key", contentOf(server.root / "lock/owners-key"));
+    dora.login("dora", "first");
+    owner.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = id}), one<TYPE_USERACCOUNT>(users)});
+    EXPECT_EQ(errorOf(dora, KXLP_LIST_JOBS, jobs), KXLP_ERR_PERMISSION);
+    EXPECT_EQ(errorOf(owner, KXLP_CHECK_BACKUPS, {}), 0) << "who is no user stays logged in";
     EXPECT_THAT(server.client("password anna" + address + typing("third")), testing::HasSubstr("doesn't permit this"));
     EXPECT_EQ(server.client("password anna" + typing("third")), "") << "its key lies in the installation";
     EXPECT_EQ(server.end(SIGTERM), 0);

@@ -1,11 +1,10 @@
 #include "programs/ovserver/clients/client_list.h"
 
-#include "kxlib/items/user.h"
 #include "kxlib/net/rpc.h"
-#include "kxlib/store/store.h"
+#include "libs/libovserver/server_lock.h"
+#include "programs/ovserver/security.h"
 #include "shared/daemon/daemon.h"
 
-#include <algorithm>
 #include <ctime>
 
 CMDPORTINFO& cmdportinfo()
@@ -53,18 +52,19 @@ std::shared_ptr<CMDCONNECTION> findConnection(int id)
 
 void wakeBroadcasts() { cmdportinfo().wake.post(); }
 
+void renewLogin(CMDCONNECTION& connection)
+{
+    if (safemode && connection.client.username == owners_key_file) return;  // the installation's owner is no user
+    const std::optional<USERACCOUNT> user = GetUserWithUID(connection.uid);
+    connection.uid = user ? user->uid : -1;
+    connection.gid = user ? user->gid : -1;
+}
+
 void renewLogins()
 {
-    if (safemode) return;  // the installation's owner, who is no user, may be logged in
-    const int id = KXGetFirstDBFileId(TYPE_USERACCOUNT);
-    const auto users = KXGetDBFileUsingId<TYPE_USERACCOUNT>(id).value_or(std::vector<USERACCOUNT>());
     CMDPORTINFO& info = cmdportinfo();
     const std::unique_lock lock(info.lock);
-    for (const auto& connection : info.connections) {
-        const auto user = std::ranges::find(users, connection->uid, &USERACCOUNT::uid);
-        if (user != users.end()) connection->gid = user->gid;
-        else connection->uid = connection->gid = -1;
-    }
+    for (const auto& connection : info.connections) renewLogin(*connection);
 }
 
 LOGIN loginOfConnection(int id)

@@ -66,7 +66,9 @@ void CmdPortCleanup(const std::shared_ptr<CMDCONNECTION>& connection);
 std::shared_ptr<CMDCONNECTION> findConnection(int id);  // or null
 void wakeBroadcasts();
 
-void renewLogins();  // the users have changed: who is gone is logged out, the others have the rights that they have now
+// Who is no user any more is logged out; the others get the rights that they have now.
+void renewLogin(CMDCONNECTION& connection);  // the caller holds the list's lock
+void renewLogins();                          // of all connections: the users have changed
 
 LOGIN loginOfConnection(int id);
 LOGIN lockedLoginOf(const CMDCONNECTION& connection);  // takes the list's lock

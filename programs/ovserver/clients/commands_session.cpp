@@ -108,6 +108,7 @@ REPLY ProcessLogin(REQUEST& request)
         connection.uid = user->uid;
         connection.gid = user->gid;
         connection.client.username = user->name;
+        renewLogin(connection);  // the users may have changed since the password was checked
     }
     constexpr std::size_t longest_nickname = 255;
     if (const PATHENTRY* const nickname = request.item<TYPE_PATHENTRY>())
