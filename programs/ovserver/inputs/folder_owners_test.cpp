@@ -3,6 +3,7 @@
 #include "tests/support/render_fixture.h"
 
 #include <fstream>
+#include <set>
 #include <unistd.h>
 
 class FolderOwners : public Installation {};
@@ -34,6 +35,23 @@ TEST_F(FolderOwners, keepTheLinkToAShareThatIsAway)
     input->name = "Banners";
     EXPECT_TRUE(takeOverFolder(*input));
     EXPECT_TRUE(std::filesystem::is_symlink("drop/Banners"));
+}
+
+TEST_F(FolderOwners, leaveNoEmptyFolderThatNobodyServes)
+{
+    std::vector<std::shared_ptr<KXINPUT>> inputs;
+    for (const char* name : {"Served", "Given up", "Given up with a file"}) {
+        std::filesystem::create_directories(std::string("drop/") + name);
+        inputs.push_back(std::make_shared<KXINPUT>(KXINPUT{.name = name, .kind = INPUT_DROP_FOLDER, .key = {1, 1}}));
+    }
+    std::filesystem::create_directories("drop/Of a user");
+    std::ofstream("drop/Given up with a file/poster") << "poster";
+    beginFolderList(inputs);
+    inputs.resize(1);  // the others were switched off in safe mode, in which no inputs run
+    beginFolderList(inputs);
+    std::set<std::string> left;
+    for (const auto& folder : std::filesystem::directory_iterator("drop")) left.insert(folder.path().filename());
+    EXPECT_EQ(left, (std::set<std::string>{"Served", "Given up with a file", "Of a user"}));
 }
 
 TEST_F(FolderOwners, areTheOlderItems)
