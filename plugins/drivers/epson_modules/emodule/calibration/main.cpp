@@ -25,14 +25,14 @@ int main(int argc, char** argv)
     std::error_code error;
     if (fs::exists(folder / marker, error)) return 0;  // another process was quicker
 
-    // Pages begin at any moment and read the folder, so it never holds half of the data.
+    // Pages begin at any moment and read the folder, so it is empty or holds all data. Earlier versions left a part.
+    for (const auto& leftover : fs::directory_iterator(folder, error)) fs::remove_all(leftover, error);
     fs::remove_all(arriving, error);
     fs::create_directory(arriving, error);
     emodule::CSallyDLL module;
     tag_CalibDataReq_1 request{.one = 1, .tool = tool, .one2 = 1, .address = address, .folder = arriving.c_str()};
     if (module.Load(bundle) != 0 || module.GetCalibData(request, xio) != 0 || !std::ofstream(arriving / marker))
         return 1;
-    fs::remove_all(folder, error);  // earlier versions left a part there
     fs::rename(arriving, folder, error);
     return error ? 1 : 0;
 }

@@ -312,13 +312,16 @@ TEST_F(EmodulePrinting, calibrationDataAreFetchedOnceForEachPrinter)
     EXPECT_EQ(fetch("../away"), -1);
 
     // A printer that keeps the module waiting holds up neither a page nor a stop.
+    const fs::path folder = "lib/media/epson/drv-epson-sc-p9500/10.0.0.9";
+    fs::create_directories(folder);
+    std::ofstream(folder / "calibration.txt") << "10.0";  // an earlier version was ended while it fetched them
     kit.set("emodule", R"({"play": [{"call": "GetCalibData", "delay_ms": 60000}]})");
     const auto begun = std::chrono::steady_clock::now();
     auto waiting = std::async(std::launch::async, fetch, "10.0.0.9");
     for (int wait = 0; wait < 3000 && !kit.waits("emodule", "GetCalibData"); ++wait)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     ASSERT_TRUE(kit.waits("emodule", "GetCalibData"));
-    EXPECT_TRUE(fs::is_empty("lib/media/epson/drv-epson-sc-p9500/10.0.0.9")) << "its pages would use half the data";
+    EXPECT_TRUE(fs::is_empty(folder)) << "its pages would use half the data";
     const DRIVER driver(P9500);
     EXPECT_NE(printPage(driver, changedPagesetup(driver, {}), {}, WIDTH, HEIGHT), "");
     KXAbort(stop);
