@@ -170,9 +170,10 @@ POLLRESULT STATUSMONITOR::poll(const ABORTFLAG& stop)
 
 POLLRESULT STATUSMONITOR::ask(const ABORTFLAG& stop)
 {
-    if (!poller_) {
-        std::string address;
-        if (extractTCPIPAddressFromPrinterid(printer_id_, address) != 0) return POLLRESULT::UNREACHABLE;
+    std::string address = address_;
+    if ((!poller_ || unanswered_ > 0) && extractTCPIPAddressFromPrinterid(printer_id_, address) != 0)
+        return POLLRESULT::UNREACHABLE;
+    if (!poller_ || address != address_) {
         {
             const std::lock_guard lock(monitors().mutex);
             address_ = address;
@@ -230,7 +231,7 @@ void STATUSMONITOR::keepUp(const ABORTFLAG& stop)
         });
         result = guarded(UPKEEP::FAILED, [&] { return poller->upkeep(stop); });
     }
-    const bool was_cut_off = stop || unanswered_ > 0 || identity_ != printer;
+    const bool was_cut_off = stop || !poller_ || identity_ != printer;
     if (was_cut_off) return;
     noteVisit(result == UPKEEP::FAILED ? FIRSTVISIT::IN_VAIN : FIRSTVISIT::COMPLETE);
     if (result == UPKEEP::NOTHING_DUE) return;

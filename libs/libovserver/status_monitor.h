@@ -118,7 +118,7 @@ private:
     const POLLERMAKER make_poller_;
 
     // These are the task's own.
-    std::shared_ptr<PRINTERPOLLER> poller_;
+    std::shared_ptr<PRINTERPOLLER> poller_;  // null while nobody is there
     std::chrono::steady_clock::time_point next_poll_;
     PRINTERSTATUS status_;
     std::string identity_;           // of the printer that told it last

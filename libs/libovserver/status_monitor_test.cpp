@@ -6,6 +6,7 @@
 #include "tests/support/scripted_printer.h"
 
 #include <ctime>
+#include <future>
 #include <sys/socket.h>
 #include <thread>
 
@@ -365,4 +366,28 @@ TEST_F(StatusMonitor, upkeepThatLastsEndsWithThePrinterAndHidesNothing)
         EXPECT_EQ(told, c.told);
         EXPECT_EQ(loggedAbout(c.address), c.logged);
     }
+}
+
+TEST_F(StatusMonitor, aPrinterThatGivesNoStatusGivesItsPapersAtItsPresentAddress)
+{
+    const SHORTPAUSES pauses(1);
+    std::promise<void> moved;
+    int tries = 0;
+    const int id = storeNetworkPrinter("127.0.0.1");
+    const auto monitor = STATUSMONITOR::start(id, nullptr, [&](const std::string& address) {
+        if (address == "127.0.0.2") moved.set_value();
+        return std::make_unique<POLLER>([](PRINTERSTATUS&, const ABORTFLAG&) { return POLLRESULT::NO_STATUS; },
+                                        [&] { return ++tries < 3 ? UPKEEP::FAILED : UPKEEP::DONE; });
+    });
+    for (int wait = 0; wait < 3000 && STATUSMONITOR::hurry(id)->state != FIRSTVISIT::COMPLETE; ++wait)
+        std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(STATUSMONITOR::hurry(id)->state, FIRSTVISIT::COMPLETE);
+    const std::string papers = "The papers and calibration data of the printer 127.0.0.1 ";
+    EXPECT_EQ(loggedAbout(papers), (Texts{papers + "can't be fetched", papers + "have been fetched"}));
+
+    const KXKEYTO<TYPE_DESTINATION> key = KXGetDBFileUsingId<TYPE_PRINTER>(id)->destination_key;
+    DESTINATION destination = KXGetDBFileUsingKey(key).value();
+    destination.address = "127.0.0.2";  // as if its host name meant another one now
+    ASSERT_EQ(KXPutDBFileUsingKey<TYPE_DESTINATION>(key, destination), 0);
+    EXPECT_EQ(moved.get_future().wait_for(30s), std::future_status::ready);
 }
