@@ -137,10 +137,13 @@ ASSEMBLED assembleList(HTTP_KX& link, const XMLELEMENT& entries, const std::stri
     const bool reusable = library.paperinfoVersion() == IVECMedialib::paperinfoCurrentVersion();
     XMLELEMENT list{"papertype_info_list"};
     list.set("xmlns:ivec", ivecNamespace());
+    const auto addWithoutRecord = [&](const std::string& id) {
+        if (!id.empty()) list.add(HIDDEN_MEDIUM).set("id", id);
+    };
     bool connected = true, complete = true;
     for (const XMLELEMENT& entry : papers) {
         if (!offered(entry)) {
-            if (!entry.attribute("id").empty()) list.add(HIDDEN_MEDIUM).set("id", entry.attribute("id"));
+            addWithoutRecord(entry.attribute("id"));
             continue;
         }
         XMLELEMENT record = reusable ? library.findMediabyId(entry.attribute("id")) : XMLELEMENT{};
@@ -155,6 +158,7 @@ ASSEMBLED assembleList(HTTP_KX& link, const XMLELEMENT& entries, const std::stri
             connected = connected && !link.error && !link.aborted() && goes_on();
         }
         if (record) list.append(std::move(record));
+        else addWithoutRecord(entry.attribute("id"));
         count.addOne();
     }
     return {std::move(list), complete, !complete && !connected};

@@ -20,7 +20,8 @@ class OPTIONEDITOR;
 namespace canon {
 
 constexpr const char* MEDIA_DIRECTORY = "lib/media/canon";  // of the libraries and profiles of all models
-// In a printer's list, with its id alone: a medium that was hidden at the panel. Jobs may still name it.
+// In a printer's list, with its id alone: a medium that was hidden at the panel, or whose record hasn't come yet. It
+// isn't offered, but jobs and set-ups may name it.
 constexpr const char* HIDDEN_MEDIUM = "hidden_papertype";
 
 enum IVEC_MEDIALIB_PRINTMODETYPE : unsigned {
@@ -128,8 +129,8 @@ public:
 
     // Makes, moves, refills or removes the library's gadgets, from `position` on, which ends behind the last gadget.
     // They offer the media of the printer at that address, and those of the chosen serial number as long as it isn't
-    // known. It fails if no library is open or it offers no medium. If the library lacks the chosen medium, the options
-    // keep its record and what was chosen with it.
+    // known, and the chosen one even if it is hidden. It fails if no library is open or it offers no medium. If the
+    // library lacks the chosen medium, the options keep its record and what was chosen with it.
     int updateUSERGUI(USERGUI& options, int& position, const std::string& printer_address = {});
     // Options keep the papers that they were stored with while there is no library. Of another model's papers only the
     // choice is kept, and looked for when the library has come.
@@ -159,13 +160,14 @@ private:
     std::vector<const XMLELEMENT*> qualities(bool of_any_colour_mode) const;
     void selectPrintquality(const USERGUI* options);
 
+    void addHiddenMedium(const USERGUI& options);
     void updatePapertypeUSERGUI(const USERGUI& options, OPTIONEDITOR& editor);
     void updatePrintqualityUSERGUI(const USERGUI& options, OPTIONEDITOR& editor);
     void updateABWPUSERGUI(const USERGUI& options, OPTIONEDITOR& editor);
 
     const XMLELEMENT none;
     XMLELEMENT document;   // the root element
-    XMLELEMENT allMedia;   // a list of the media of all printers, if there are several
+    XMLELEMENT allMedia;   // a list of the media of all printers, if there are several, or with a hidden one
     XMLELEMENT keptMedia;  // a list of the one medium that the options carry, though the library lacks it
     // These point into one of them, or at `none`.
     const XMLELEMENT *paperInfoList = &none, *currentMedia = &none, *currentPrintquality = &none;

@@ -6,6 +6,7 @@
 #include "libs/libkx_canon/ivec/medialib.h"
 
 #include <QByteArray>
+#include <algorithm>
 
 namespace canon {
 
@@ -62,6 +63,12 @@ XMLELEMENT readPrintModeRecord(const USERGUI& options)
     return KXXmlRead(QByteArray::fromBase64(record).toStdString());
 }
 
+bool haveOtherModel(const USERGUI& options, const std::string& model)
+{
+    const std::string noted = optionText(&options, papers_of_model.id);
+    return !noted.empty() && noted != model;
+}
+
 }  // namespace
 
 int IVECMedialib::updateUSERGUI(USERGUI& options, int& position, const std::string& printer_address)
@@ -71,6 +78,7 @@ int IVECMedialib::updateUSERGUI(USERGUI& options, int& position, const std::stri
     const std::string own_number = serialNumberAt(printer_address);
     placeChoices(editor, serial_number, own_number.empty() ? serialNumbers() : std::vector{own_number});
     setSerialNumber(optionText(&options, serial_number.id));
+    addHiddenMedium(options);
     if (supportedMedia().empty()) return -1;
 
     updatePapertypeUSERGUI(options, editor);
@@ -103,8 +111,7 @@ void IVECMedialib::notePapersOfModel(USERGUI& options, const std::string& model)
 
 void IVECMedialib::removePapersOfOtherModel(USERGUI& options, const std::string& model)
 {
-    const std::string noted = optionText(&options, papers_of_model.id);
-    if (noted.empty() || noted == model) return;
+    if (!haveOtherModel(options, model)) return;
     int position = static_cast<int>(options.gadgets.size());
     OPTIONEDITOR(options, position).placePapers(paper_type, {});
     const bool keeps_choices = KXUserGuiFindGadget(paper_type.id, &options);
@@ -112,6 +119,20 @@ void IVECMedialib::removePapersOfOtherModel(USERGUI& options, const std::string&
         const bool is_choice = gadget.kind != UG_DATA && gadget.id != serial_number.id;
         return gadget.id >= IVEC_GADGET_PAPERTYPE && gadget.id <= IVEC_GADGET_MODEL && !(keeps_choices && is_choice);
     });
+}
+
+// Whoever has chosen a medium keeps it when it is hidden at the panel: his options carry its record.
+void IVECMedialib::addHiddenMedium(const USERGUI& options)
+{
+    if (haveOtherModel(options, paperInfoList->attribute("model"))) return;
+    const XMLELEMENT record = readPrintModeRecord(options);
+    const XMLELEMENT& chosen = record.child("ivec:papertype_info");
+    const auto is_chosen = [&](const XMLELEMENT& medium) { return medium.attribute("id") == chosen.attribute("id"); };
+    if (findMediabyId(chosen.attribute("id")) || std::ranges::none_of(paperInfoList->all(HIDDEN_MEDIUM), is_chosen))
+        return;
+    allMedia = *paperInfoList;
+    allMedia.append(chosen);
+    paperInfoList = &allMedia;
 }
 
 void IVECMedialib::updatePapertypeUSERGUI(const USERGUI& options, OPTIONEDITOR& editor)

@@ -190,6 +190,10 @@ TEST_F(IvecPrinter, aPaperThatThePrinterCannotGiveKeepsNoOtherAway)
     printer.gives_nothing_for = "hmi3 plain";
     EXPECT_EQ(update(), -1);
     EXPECT_EQ(storedMedia(), Texts{"Glossy Photo"});
+    IVECMedialib library;
+    library.open(model);
+    EXPECT_TRUE(findListed({plain_paper.id(), plain_paper.name}, library.listedPapers()))
+        << "jobs of before may print on it";
     printer.gives_nothing_for = "";
     EXPECT_EQ(update(), 0);
     EXPECT_EQ(storedMedia(), (Texts{"Plain Paper", "Glossy Photo"}));

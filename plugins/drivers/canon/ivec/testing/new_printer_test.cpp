@@ -130,7 +130,13 @@ TEST(NewIvecPrinter, printsOnThePaperThatWasChosenOrFailsWithItsName)
     hidden.hidden = true;
     ASSERT_TRUE(listNow({plain_paper, hidden}));
     EXPECT_THAT(printedOn(), HasSubstr(gloss)) << "the panel only doesn't show it";
+    EXPECT_THAT(server.client(change + "On'"), HasSubstr("Bidirectional printing is now On\n"));
+    EXPECT_THAT(printedOn(), HasSubstr(gloss));
+    server.client(settings + " 'Paper type=Plain Paper'");
+    EXPECT_THAT(server.client(settings + " 'Paper type=Shop Gloss'"), HasSubstr("Plain Paper")) << "it isn't offered";
+    EXPECT_THAT(printedOn(), HasSubstr(plain));
     ASSERT_TRUE(listNow({plain_paper, renamed}));
+    server.client(settings + " 'Paper type=Shop Gloss'");
 
     MEDIUM made_again = renamed;
     made_again.key = "again";
