@@ -6,6 +6,7 @@
 #include "tests/support/killed_writers.h"
 
 #include <fcntl.h>
+#include <limits>
 #include <set>
 #include <sys/file.h>
 
@@ -135,6 +136,11 @@ TEST_F(Jobs, waitForAPrinterThatIsGoneAndNotForANewOneWithItsId)
     KXJobAddToQueue(job);
     restart();
     EXPECT_GT(KXPutNewDBFile<TYPE_PRINTER>("another", {})->id, 500);
+    job = jobIn(QUEUE_PRINT, 2);
+    job.printer_id = std::numeric_limits<int>::max();  // of a damaged record
+    KXJobAddToQueue(job);
+    restart();
+    EXPECT_TRUE(KXPutNewDBFile<TYPE_PRINTER>("a third", {})) << "no ids are left";
 }
 
 TEST_F(Jobs, whatArrivedAtAKillGoesThoughNoJobWasInWork)

@@ -550,8 +550,9 @@ void ITEMSTORE::follow(const DONE& done)
 
 void ITEMSTORE::skipIds(int highest)
 {
+    constexpr int most = 1 << 30;  // a higher one comes from damaged data, and would use up the ids
     const std::lock_guard lock(database_);
-    if (!sql_) return;
+    if (!sql_ || highest > most) return;
     connection_.prepare("UPDATE sqlite_sequence SET seq = ?1 WHERE name = 'items' AND seq < ?1").with(highest).run();
 }
 
