@@ -158,8 +158,8 @@ bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination)
 void beginFolderList(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
 {
     std::error_code error;
-    if (inputs.empty()) return;
     if (fs::exists(folder_list, error)) return removeGivenUpFolders(inputs);
+    if (inputs.empty()) return;
     FOLDERLIST list;
     for (const auto& input : inputs)
         if (input->kind == INPUT_DROP_FOLDER && input->drop_folder.empty() && input->folder_owner.empty())

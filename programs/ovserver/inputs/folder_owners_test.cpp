@@ -47,11 +47,15 @@ TEST_F(FolderOwners, leaveNoEmptyFolderThatNobodyServes)
     std::filesystem::create_directories("drop/Of a user");
     std::ofstream("drop/Given up with a file/poster") << "poster";
     beginFolderList(inputs);
-    inputs.resize(1);  // the others were switched off in safe mode, in which no inputs run
-    beginFolderList(inputs);
-    std::set<std::string> left;
-    for (const auto& folder : std::filesystem::directory_iterator("drop")) left.insert(folder.path().filename());
-    EXPECT_EQ(left, (std::set<std::string>{"Served", "Given up with a file", "Of a user"}));
+    const auto left = [&](std::size_t served) {  // the others were switched off in safe mode, in which no inputs run
+        inputs.resize(served);
+        beginFolderList(inputs);
+        std::set<std::string> folders;
+        for (const auto& folder : std::filesystem::directory_iterator("drop")) folders.insert(folder.path().filename());
+        return folders;
+    };
+    EXPECT_EQ(left(1), (std::set<std::string>{"Served", "Given up with a file", "Of a user"}));
+    EXPECT_EQ(left(0), (std::set<std::string>{"Given up with a file", "Of a user"}));
 }
 
 TEST_F(FolderOwners, areTheOlderItems)

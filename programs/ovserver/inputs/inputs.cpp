@@ -239,7 +239,7 @@ void publishLocked(INPUTS wanted, REASONS reasons = {})
     for (const auto& input : wanted)
         if (!takeOver(*input, unwanted)) missing.push_back(input);
     stop(unwanted);
-    beginFolderList(wanted);
+    if (inputsinfo.started) beginFolderList(wanted);  // else the server stops, and its hot folders stay
     for (const auto& input : missing) {
         COMPLAINTS complaints(LOG_LEVEL_WARNING, reasonsOf(input->item_id));
         if (server_shutting_down || lacksItsFolder(*input, wanted) || kindOf(*input).add(input) < 0)
