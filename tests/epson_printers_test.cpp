@@ -82,24 +82,36 @@ protected:
         return text;
     }
 
-    // This has the printer print and measure a chart of two patches, and gives the job when it is done or has failed.
-    KXJOB check(const ADDEDPRINTER& printer, unsigned kind = 0) const
+    void printPage(const ADDEDPRINTER& printer) const  // without waiting for it
+    {
+        std::ofstream(server.root / "page.ps") << ADDEDPRINTER::small_page;
+        server.client("print --no-wait --to " + printer.name + " '" + (server.root / "page.ps").string() + "'");
+    }
+
+    // A chart of two patches. The result is the job's number.
+    unsigned printChart(const ADDEDPRINTER& printer, const std::string& measuring_file_name, unsigned kind = 0) const
     {
         SERVERCONNECTION client("localhost", server.port);
         const DBASEFILEINFO stored = itemNamed(client, TYPE_PAGESETUP, printer.name);
         PAGESETUP pagesetup = storedItem<TYPE_PAGESETUP>(client, stored.id);
         pagesetup.key = stored.key;
-        pagesetup.measuring_file_name = "printer.so";
+        pagesetup.measuring_file_name = measuring_file_name;
         const CALCHECKCHART chart{.name = "Two patches",
                                   .patches_per_row = 2,
                                   .patches = {{.name = "dark", .flags = COLOUR_LAB, .L = 20},
                                               {.name = "grey", .flags = COLOUR_LAB, .L = 50}}};
-        const unsigned id =
-            client
-                .askFor<TYPE_INTVALUE>(KXLP_PRINT_CALCHECK_CHART, {one<TYPE_PAGESETUP>(pagesetup),
-                                                                   one<TYPE_KXJOB>({.name = "Check", .flags2 = kind}),
-                                                                   one<TYPE_CALCHECKCHART>(chart)})
-                .value;
+        return client
+            .askFor<TYPE_INTVALUE>(KXLP_PRINT_CALCHECK_CHART,
+                                   {one<TYPE_PAGESETUP>(pagesetup), one<TYPE_KXJOB>({.name = "Check", .flags2 = kind}),
+                                    one<TYPE_CALCHECKCHART>(chart)})
+            .value;
+    }
+
+    // This has the printer print and measure a chart, and gives the job when it is done or has failed.
+    KXJOB check(const ADDEDPRINTER& printer, unsigned kind = 0) const
+    {
+        const unsigned id = printChart(printer, "printer.so", kind);
+        SERVERCONNECTION client("localhost", server.port);
         KXJOB job;
         EXPECT_TRUE(waitUntil([&] {
             job = client.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {one<TYPE_JOBREQUEST>({.job_id = id})});
@@ -398,6 +410,35 @@ TEST_F(Epson, aPageWithAChartGoesToThePoolsOtherPrinterWhenItsOwnIsOutOfReach)
     const auto tried = [&] { return data.calls("epson-accel", "openConnection"); };
     ASSERT_TRUE(waitUntil([&] { return tried().size() > 1; })) << server.client("jobs");
     EXPECT_NE(tried()[0]["address"], tried()[1]["address"]) << server.client("jobs");
+}
+
+TEST_F(Epson, aPageThatIsMeasuredWaitsOnceItsPrinterIsSwitchedOff)
+{
+    server.addStandIns();
+    server.start();
+    const PRINTERCHOICES choices{.resolution = "360", .address = "192.0.2.9"};
+    const ADDEDPRINTER left(server, "vez-adevi-va-r9000", choices), right(server, "vez-adevi-va-r9000", choices);
+    for (const std::string& name : {left.name, right.name})
+        server.client("set pagesetup " + name + " calibration_check=on measuring_file_name=printer.so");
+    const auto jobs = [&](const std::string& state) {
+        return waitUntil([&] { return server.client("jobs").find(state) != std::string::npos; });
+    };
+    const auto printed = [&] { return data.calls("epson-accel", "endPage").size(); };
+
+    data.set("epson-accel", R"({"final": []})");  // the ink never dries
+    printPage(left);
+    ASSERT_TRUE(waitUntil([&] { return printed() == 1; })) << server.client("jobs");
+    std::this_thread::sleep_for(300ms);  // half a minute for the server
+    EXPECT_TRUE(jobs(" active ")) << "the printer is on";
+    server.client("switch " + left.name + " off");
+    ASSERT_TRUE(jobs(" waiting ")) << server.client("jobs");
+
+    data.set("epson-accel", measures_well);
+    server.client("move --from " + left.name + ' ' + right.name);
+    EXPECT_TRUE(jobs(" done ")) << server.client("jobs");
+    server.client("switch " + left.name + " on");
+    std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(printed(), 1u);
 }
 
 TEST_F(Epson, withoutTheMeasuringLibraryAChartFailsAndSaysWhy)

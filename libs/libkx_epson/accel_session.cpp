@@ -119,6 +119,7 @@ STEP ACCELSESSION::send(FILE* file, std::uint64_t size, unsigned job_id)
         if (reported_ && !labelling_) return STEP::DONE;  // the printer takes no more of the chart
         if (kit_->write(context_, *document_, piece.data(), length) != 0)
             return FAILURE(BROKEN_OFF, "Error while writing to printer");
+        standstill_.end();
         sent += length;
         if (size == 0 || sent > size || sent * 100 / size < shown + 5) continue;
         shown = sent * 100 / size;
@@ -151,7 +152,7 @@ STEP ACCELSESSION::endPage()
     return STEP::STOPPED;
 }
 
-// Drying alone may take a day, so only a stop limits this wait.
+// Drying alone may take a day, so this wait has no time limit.
 STEP ACCELSESSION::waitForReport()
 {
     while (!reported_)
@@ -195,8 +196,11 @@ std::optional<std::string> ACCELSESSION::measurement() const
     return measurement_;
 }
 
-// The answer is false when the job was stopped meanwhile.
-bool ACCELSESSION::pause() const { return !KX_sleepCancelAllowed(deviceTime(std::chrono::seconds(1)), &abort_); }
+// The answer is false when the job was stopped meanwhile, or its printer switched off.
+bool ACCELSESSION::pause()
+{
+    return !KX_sleepCancelAllowed(deviceTime(std::chrono::seconds(1)), &abort_) && !standstill_.isFinal();
+}
 
 int ACCELSESSION::askStatus(void* context, int document, int& code) const
 {

@@ -4,6 +4,7 @@
 
 #include "libs/libkx_epson/chart_layout.h"
 
+#include "kxlib/jobs/standstill.h"
 #include "kxlib/log/log.h"
 
 #include <atomic>
@@ -13,12 +14,13 @@
 
 namespace epson {
 
-// How a step has ended. Failures are logged where they are found.
+// How a step has ended. Failures are logged where they are found. STOPPED: by the worker's flag, or since the printer
+// was switched off.
 enum class STEP { DONE, STOPPED, FAILED, NOT_BEGUN, BROKEN_OFF };  // after the last two it is tried again
 
 class ACCELSESSION {
 public:
-    explicit ACCELSESSION(const ABORTFLAG& abort) : abort_(abort) {}
+    ACCELSESSION(int printer_id, const ABORTFLAG& abort) : abort_(abort), standstill_(printer_id) {}
     ACCELSESSION(const ACCELSESSION&) = delete;
     ~ACCELSESSION();  // stops the document if it wasn't finished
 
@@ -38,7 +40,7 @@ private:
     STEP waitUntilPrinted();
     STEP endPage();
     STEP waitForReport();
-    bool pause() const;
+    bool pause();
     int askStatus(void* context, int document, int& code) const;
 
     static int Accel_StatusCallBack(void* context, int document, void* session);
@@ -46,6 +48,7 @@ private:
     int takeMeasurement(void* context, int document);
 
     const ABORTFLAG& abort_;
+    STANDSTILL standstill_;
     const ACCELFUNCTIONS* kit_ = nullptr;  // set while this session uses the library
     void* context_ = nullptr;
     bool connected_ = false, labelling_ = false;

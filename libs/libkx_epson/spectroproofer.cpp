@@ -51,16 +51,21 @@ STEP run(const SPECTROPROOFER& printer, const MEASURINGOPTIONS& options, const L
     }
 
     const CHARTLAYOUT layout(printer, options, job, *pages);
-    ACCELSESSION session(abort);
+    const int printer_id = KXJobPrinterId(job);
+    ACCELSESSION session(printer_id, abort);
     STEP step = session.open(printer.printer_name, address);
     if (step != STEP::DONE) return step;
-    KXNotePrinterInReach(KXJobPrinterId(job), true);  // not only when it has measured, which may take a day
+    KXNotePrinterInReach(printer_id, true);  // not only when it has measured, which may take a day
     step = session.printChart(layout, pages->print.files.front(), job.id);
     if (step != STEP::DONE) return step;
 
     if (const std::optional<std::string> cgats = session.measurement()) {
         step = storeResults(*cgats, layout, pages->chart);
         if (step == STEP::DONE && layout.printsLabel()) step = printLabel(session, layout, driver, job, pages->chart);
+        if (step == STEP::STOPPED && !abort) {
+            KXLOG(LOG_LEVEL_WARNING, "The printer was switched off; the chart stays without its label");
+            return STEP::DONE;
+        }
     } else {
         KXLOG(LOG_LEVEL_WARNING, "The printer has ended job %s without measuring its chart", job.name.c_str());
     }
@@ -75,8 +80,8 @@ int printAndMeasure(const SPECTROPROOFER& printer, const MEASURINGOPTIONS& optio
     if (job.output_pages.empty()) return 0;
     const STEP step = run(printer, options, driver, job, destination, abort);
     if (step == STEP::DONE || abort) return 0;
-    if (step == STEP::NOT_BEGUN) return DELIVERY_NOT_BEGUN;
-    return step == STEP::BROKEN_OFF ? DELIVERY_BROKEN_OFF : -1;
+    if (step == STEP::FAILED) return -1;
+    return step == STEP::NOT_BEGUN ? DELIVERY_NOT_BEGUN : DELIVERY_BROKEN_OFF;
 }
 
 }  // namespace epson

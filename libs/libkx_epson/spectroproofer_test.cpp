@@ -44,6 +44,11 @@ const LABELDRIVER driver{
 class SpectroProofer : public Installation {
 protected:
     SpectroProofer() { drivers = "no_drivers"; }
+    void SetUp() override
+    {
+        Installation::SetUp();
+        printer = KXPutNewDBFile<TYPE_PRINTER>("Proofer", {.flags = PRINTER_ENABLED}).value().id;
+    }
 
     // A page of 100 mm in length, with a chart of 25 patches in rows of 10 below it.
     KXJOB chartJob(unsigned page_width, const std::vector<std::pair<unsigned, int>>& options)
@@ -52,7 +57,7 @@ protected:
         CALCHECKCHART chart = getDefaultCheckchart();
         chart.patches.resize(25);
         chart.patches_per_row = 10;
-        KXJOB job{.name = std::string(31, 'a') + "äöü", .id = ++jobs};
+        KXJOB job{.name = std::string(31, 'a') + "äöü", .id = ++jobs, .printer_id = printer};
         job.output_pages = {{.y_position = 1000,
                              .width = 1500,
                              .height = 1000,
@@ -100,6 +105,7 @@ protected:
     }
 
     static inline unsigned jobs = 1000;
+    int printer = 0;
     const SHORTPAUSES pauses;
     const std::string print_data = std::string(65536, 'x') + std::string(70000, 'y');
     KITDATA data;
@@ -112,10 +118,9 @@ TEST_F(SpectroProofer, printsMeasuresAndLabels)
 {
     data.set(KIT);
     KXJOB job = chartJob(3000, {{1, 1}, {2, 2}});
-    job.printer_id = 1;
-    KXNotePrinterInReach(1, false);
+    KXNotePrinterInReach(printer, false);
     ASSERT_EQ(deliver(job), 0) << messages(job);
-    EXPECT_TRUE(KXPrinterIsInReach(1)) << "whoever asks while it measures is told so";
+    EXPECT_TRUE(KXPrinterIsInReach(printer)) << "whoever asks while it measures is told so";
     EXPECT_THAT(calls(), testing::MatchesRegex(
                              "initialise createContext setPrinterModel openConnection printerInfo createDocument "
                              "startDocument setStatusCallback startPage write write write status status endPage status "
@@ -238,23 +243,33 @@ TEST_F(SpectroProofer, everyAnswerOfThePrinterEndsInAResultOrAMessage)
     }
 }
 
-TEST_F(SpectroProofer, aStopEndsEveryWait)
+TEST_F(SpectroProofer, aStopEndsEveryWaitAndSoDoesSwitchingThePrinterOff)
 {
-    for (const auto& [json, waits_after] :
-         {std::pair(R"({"status": [1]})", "status"), std::pair(R"({"final": []})", "endPage"),
-          std::pair(R"({"play": [{"call": "endPage", "times": 0, "result": "0x400002"}]})", "endPage"),
-          std::pair(R"({"final": ["0x520"]})", "drawLabel")}) {
-        data.set(KIT, json);
-        abort = 0;
-        KXJOB job = chartJob(3000, {{1, 1}});
-        std::future<int> result = std::async(std::launch::async, [&] { return deliver(job); });
-        while (data.calls(KIT, waits_after).empty() && result.wait_for(5ms) != std::future_status::ready) {}
-        EXPECT_EQ(result.wait_for(50ms), std::future_status::timeout) << json;
-        KXAbort(abort);
-        EXPECT_EQ(result.get(), 0) << json;
-        EXPECT_THAT(calls(),
-                    testing::EndsWith("stopDocument deleteDocument closeConnection releaseContext terminate "));
-    }
+    const struct {
+        const char *json, *waits_after;
+        int switched_off;  // the result
+    } cases[] = {
+        {R"({"status": [1]})", "status", DELIVERY_BROKEN_OFF},
+        {R"({"final": []})", "endPage", DELIVERY_BROKEN_OFF},
+        {R"({"play": [{"call": "endPage", "times": 0, "result": "0x400002"}]})", "endPage", DELIVERY_BROKEN_OFF},
+        {R"({"final": ["0x520"]})", "drawLabel", 0},  // only the label is missing
+    };
+    for (const auto& c : cases)
+        for (const bool stopped : {true, false}) {
+            SCOPED_TRACE(c.json);
+            data.set(KIT, c.json);
+            abort = 0;
+            KXPutDBFileUsingId<TYPE_PRINTER>(printer, {.flags = PRINTER_ENABLED});
+            KXJOB job = chartJob(3000, {{1, 1}});
+            std::future<int> result = std::async(std::launch::async, [&] { return deliver(job); });
+            while (data.calls(KIT, c.waits_after).empty() && result.wait_for(5ms) != std::future_status::ready) {}
+            EXPECT_EQ(result.wait_for(50ms), std::future_status::timeout);
+            if (stopped) KXAbort(abort);
+            else KXPutDBFileUsingId<TYPE_PRINTER>(printer, {});
+            EXPECT_EQ(result.get(), stopped ? 0 : c.switched_off);
+            EXPECT_THAT(calls(),
+                        testing::EndsWith("stopDocument deleteDocument closeConnection releaseContext terminate "));
+        }
 }
 
 TEST_F(SpectroProofer, refusesWhatItCannotSend)

@@ -5,12 +5,11 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/pools.h"
+#include "kxlib/jobs/standstill.h"
 #include "kxlib/net/machine.h"
 #include "kxlib/net/raw_address.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/plugins/destination.h"
-#include "kxlib/store/store.h"
-#include "kxlib/threads/device_time.h"
 #include "kxlib/threads/guarded.h"
 #include "kxlib/threads/pool.h"
 
@@ -52,32 +51,26 @@ PEER hearAnswers(int socket, std::chrono::milliseconds atMost)
     return errno == ECONNRESET || errno == EPIPE ? PEER::RESET : PEER::CLOSED;
 }
 
-// A printer that is out of paper takes nothing for hours and then goes on; sent again, its page would be printed twice.
-// One that was switched off here meanwhile is given up.
-class STANDSTILL {
+// It also ends when the printer takes what lies in our buffers.
+class SOCKETSTANDSTILL : public STANDSTILL {
 public:
-    STANDSTILL(int printer_id, int socket) : printer_id_(printer_id), socket_(socket) {}
+    SOCKETSTANDSTILL(int printer_id, int socket) : STANDSTILL(printer_id), socket_(socket) {}
 
-    void end() { since_ = CLOCK::now(); }
     bool isFinal()
     {
         int unconfirmed = 0;
         ::ioctl(socket_, SIOCOUTQ, &unconfirmed);
         if (std::exchange(unconfirmed_, unconfirmed) != unconfirmed) end();
-        if (CLOCK::now() - since_ < deviceTime(10s)) return false;
-        const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id_);
-        return !printer || !(printer->flags & PRINTER_ENABLED);
+        return STANDSTILL::isFinal();
     }
 
 private:
-    using CLOCK = std::chrono::steady_clock;
-    const int printer_id_, socket_;
+    const int socket_;
     int unconfirmed_ = 0;  // bytes
-    CLOCK::time_point since_ = CLOCK::now();
 };
 
 // False: the connection broke, was stopped or stands still for good.
-bool send(int socket, const char* data, std::size_t size, STANDSTILL& standstill, const ABORTFLAG& abort)
+bool send(int socket, const char* data, std::size_t size, SOCKETSTANDSTILL& standstill, const ABORTFLAG& abort)
 {
     while (size > 0) {
         hearAnswers(socket, 0ms);
@@ -97,7 +90,7 @@ bool send(int socket, const char* data, std::size_t size, STANDSTILL& standstill
 
 // False: the connection broke, was stopped or stands still for good before everything was in the printer's receive
 // buffer.
-bool waitUntilReceived(int socket, PEER& printer, STANDSTILL& standstill, const ABORTFLAG& abort)
+bool waitUntilReceived(int socket, PEER& printer, SOCKETSTANDSTILL& standstill, const ABORTFLAG& abort)
 {
     ::shutdown(socket, SHUT_WR);
     for (int after_stop = 0;; after_stop += abort != 0) {
@@ -152,7 +145,7 @@ int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const AB
     printer.dropUnsentAtEnd(true);
     KXNotePrinterInReach(printer_id, true);  // not only when it has printed, which may take an hour
     std::vector<char> block(256 << 10);
-    STANDSTILL standstill(printer_id, printer.socket);
+    SOCKETSTANDSTILL standstill(printer_id, printer.socket);
     bool sent = true;
     for (std::size_t size; sent && (size = std::fread(block.data(), 1, block.size(), file.get())) > 0;)
         sent = send(printer.socket, block.data(), size, standstill, abort);

@@ -4,6 +4,8 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/standstill.h"
+#include "kxlib/plugins/destination.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/store/store.h"
 #include "libs/libkx_hplfp/spectro_job.h"
@@ -29,8 +31,21 @@ hp::RGBNUMBERS numbersOf(const KXJOB& job)
     return hp::rgbNumbersOf(pagesetup, job);
 }
 
+// Its waits also end when the printer was switched off.
+class PRINTERCLOCK final : public hplfp::CLOCK {
+public:
+    explicit PRINTERCLOCK(STANDSTILL& standstill) : standstill_(standstill) {}
+    bool sleep(std::chrono::seconds time, const ABORTFLAG& abort) override
+    {
+        return CLOCK::sleep(time, abort) || standstill_.isFinal();
+    }
+
+private:
+    STANDSTILL& standstill_;
+};
+
 // -1 after logging, or after a stop.
-int sendPage(OVIMG& image, hplfp::SPECTROJOB& printer, unsigned job_id, const ABORTFLAG& abort)
+int sendPage(OVIMG& image, hplfp::SPECTROJOB& printer, unsigned job_id, STANDSTILL& standstill, const ABORTFLAG& abort)
 {
     constexpr unsigned lines_between_reports = 256;
     const OVIMGHEADER& header = OVIMG_Header(image);
@@ -44,6 +59,7 @@ int sendPage(OVIMG& image, hplfp::SPECTROJOB& printer, unsigned job_id, const AB
             return -1;
         }
         if (printer.writeScanline(line.data()) != 0) return -1;
+        standstill.end();
         const double percent = y * 100.0 / header.height;
         if (y % lines_between_reports == 0 && int(percent) > reported) {
             KXJobSetPercentage(job_id, percent);
@@ -53,7 +69,8 @@ int sendPage(OVIMG& image, hplfp::SPECTROJOB& printer, unsigned job_id, const AB
     return printer.endPage();
 }
 
-int printAndMeasure(const KXJOB& job, const CHARTPAGES& pages, const std::string& host, const ABORTFLAG& abort)
+int printAndMeasure(const KXJOB& job, const CHARTPAGES& pages, const std::string& host, STANDSTILL& standstill,
+                    const ABORTFLAG& abort)
 {
     const std::string& path = pages.print.files.front().path;
     const std::unique_ptr<OVIMG> image = OVIMG_Open(path);
@@ -75,15 +92,15 @@ int printAndMeasure(const KXJOB& job, const CHARTPAGES& pages, const std::string
                                                              .bits = OVIMG_Header(*image).bits,
                                                              .numbers = numbersOf(job)},
                                                             host, abort);
-    if (!printer || sendPage(*image, *printer, job.id, abort) != 0) return -1;
-    hplfp::CLOCK clock;
+    if (!printer || sendPage(*image, *printer, job.id, standstill, abort) != 0) return -1;
+    PRINTERCLOCK clock(standstill);
     if (printer->measureChart(pages.chart, model, clock) != 0 || abort) return -1;
     return printer->endJob();
 }
 
 }  // namespace
 
-int deliver(int, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
+int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)
 {
     if (job.output_pages.empty()) return 0;
     const std::optional<CHARTPAGES> pages = findChartPages(job);
@@ -94,7 +111,9 @@ int deliver(int, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& ab
         return -1;
     }
     // Being stopped is no failure; the caller sees it by its flag.
-    return printAndMeasure(job, *pages, host, abort) == 0 || abort ? 0 : -1;
+    STANDSTILL standstill(printer_id);
+    if (printAndMeasure(job, *pages, host, standstill, abort) == 0 || abort) return 0;
+    return standstill.isFinal() ? DELIVERY_BROKEN_OFF : -1;
 }
 
 std::unique_ptr<KXPAINTER> chart(const USERGUI* settings, const std::vector<KXCOMBOCOLOUR>& colours,

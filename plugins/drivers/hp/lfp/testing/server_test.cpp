@@ -308,10 +308,11 @@ TEST_F(HpLfpServer, aPrinterThatNeverAnswersHoldsUpNoOther)
     EXPECT_LT(std::chrono::steady_clock::now() - stopped, std::chrono::seconds(20));
 }
 
+// It is printing for ever at first. Switched off it lets go of the chart, which it prints once it is on again.
 TEST_F(HpLfpServer, printsAndMeasuresACalibrationCheck)
 {
     printer.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
-    data.set("hplfpsdk", R"({"patches": [{"lab": [95, 0, 0]}, {"lab": [50.5, 0, 0]}]})");
+    data.set("hplfpsdk", R"({"status": [4]})");
     start();
     server.client("set system options=" + std::to_string(SETTING_CALCHECK_HISTORY));
     const ADDEDPRINTER added(
@@ -336,6 +337,11 @@ TEST_F(HpLfpServer, printsAndMeasuresACalibrationCheck)
                                                                                     one<TYPE_CALCHECKCHART>(chart)})
                                  .value);
 
+    ASSERT_TRUE(waitUntil([&] { return !data.calls("hplfpsdk", "ISolPacker::endPage").empty(); })) << server.log();
+    server.client("switch " + added.name + " off");
+    ASSERT_TRUE(waitUntil([&] { return server.client("jobs").find(" waiting ") != std::string::npos; }));
+    data.set("hplfpsdk", R"({"patches": [{"lab": [95, 0, 0]}, {"lab": [50.5, 0, 0]}]})");
+    server.client("switch " + added.name + " on");
     KXJOB job;
     ASSERT_TRUE(waitUntil([&] {
         job = client.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {one<TYPE_JOBREQUEST>({.job_id = id})});
@@ -352,8 +358,8 @@ TEST_F(HpLfpServer, printsAndMeasuresACalibrationCheck)
     }));
 
     // The printer has got the chart: the middle of the grey patch is 38 mm from the left and 7.5 mm from the top.
-    ASSERT_TRUE(waitUntil([&] { return !printer.received(9100).empty(); }));
-    const PAMIMAGE page = readPam(printer.received(9100).at(0)).at(0);
+    ASSERT_TRUE(waitUntil([&] { return printer.received(9100).size() == 2; }));
+    const PAMIMAGE page = readPam(printer.received(9100).at(1)).at(0);
     EXPECT_NEAR(page.at(449, 89, 1), 119, 10);
     EXPECT_EQ(data.calls("hplfpsdk", "ISolPacker::endJob").size(), 1u);
 }
