@@ -441,6 +441,32 @@ TEST_F(Epson, aPageThatIsMeasuredWaitsOnceItsPrinterIsSwitchedOff)
     EXPECT_EQ(printed(), 1u);
 }
 
+// Only charts keep it empty, so they share their sheet with no other page.
+TEST_F(Epson, theHeadOfASheetOfChartsStaysEmpty)
+{
+    server.start();
+    const ADDEDPRINTER printer(server, "drv-epson-sc-p9500",
+                               {.options = {"Skip first 150mm of page (Calibration jobs)=on"}, .resolution = "360"});
+    ASSERT_TRUE(printer.added()) << printer.said;
+    server.client("set pagesetup " + printer.name + " nesting=on");
+    printChart(printer, "");
+    printPage(printer);
+    const auto bothAre = [&](const std::string& queue) {
+        return waitUntil([&] {
+            const std::string jobs = server.client("jobs " + queue);
+            return jobs.find("Check") != jobs.npos && jobs.find("page") != jobs.npos;
+        });
+    };
+    ASSERT_TRUE(bothAre("nest")) << server.client("jobs");
+    server.client("flush " + printer.name);
+    ASSERT_TRUE(bothAre("done")) << server.client("jobs");
+    std::vector<bool> skipped;
+    for (const fs::path& file : fs::directory_iterator(server.root / "prints"))
+        for (const ESCP2COMMAND& command : ESCP2READER(contentOf(file)).read().commands)
+            if (command.name == "(V") skipped.push_back(command.parameters != std::string(4, '\0'));
+    EXPECT_THAT(skipped, testing::UnorderedElementsAre(true, false));
+}
+
 TEST_F(Epson, withoutTheMeasuringLibraryAChartFailsAndSaysWhy)
 {
     server.start();

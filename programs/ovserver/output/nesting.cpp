@@ -3,6 +3,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/cut_sheet.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/resample.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/job_names.h"
@@ -31,7 +32,7 @@ bool shareSheet(const KXJOB& a, const KXJOB& b)
     return renderedAlike(a, b) && mediaKeyOfJob(a) == mediaKeyOfJob(b) && page.x_resolution == other.x_resolution &&
            page.y_resolution == other.y_resolution && colourspace(a) == colourspace(b) &&
            page.files[0].plates == other.files[0].plates && page.bits == other.bits &&
-           (a.flags & sheet_flags) == (b.flags & sheet_flags);
+           (a.flags & sheet_flags) == (b.flags & sheet_flags) && isCalcheckChart(a) == isCalcheckChart(b);
 }
 
 // Pages one under the other from the left edge. Each stands there as often as it has copies.
@@ -99,6 +100,8 @@ public:
         lines.channels = lines.colour_channels = page->format.channels;
         lines.paper_profile = paperProfileOfPlates(*driver, *pagesetup, page->format.bits, page->page.colours);
         if (!lines.paper_profile) return -1;
+        // Drivers may keep the head of such a sheet empty.
+        job.flags2 |= sources[0]->flags2 & JOB2_CALCHECK_CHART;
         drawPreview(job, lines);  // first: drivers put it into their print files
         const std::unique_ptr<RENDEROBJECT> printer = printerInit(lines, job, *pagesetup, nullptr);
         if (!printer) return -1;
