@@ -96,11 +96,12 @@ bool isOperationPermitted(const std::optional<OWNERSHIP>& owner, int uid, int gi
 bool haveSameReaders(const std::optional<OWNERSHIP>& a, const std::optional<OWNERSHIP>& b)
 {
     if (!secure_mode_enabled) return true;
-    constexpr unsigned others = PERMISSION_READ, group = PERMISSION_READ << 3;
+    constexpr unsigned others = PERMISSION_READ, group = PERMISSION_READ << 3, everybody = group | others;
     const OWNERSHIP one = a.value_or(OWNERSHIP()), other = b.value_or(OWNERSHIP());
-    if ((one.mask ^ other.mask) & (group | others)) return false;
-    if (one.mask & others) return true;
-    return one.mask & group ? one.gid == other.gid : one.uid == other.uid;
+    const unsigned readers = one.mask & everybody;
+    if (readers != (other.mask & everybody)) return false;
+    if (readers == everybody) return true;
+    return one.gid == other.gid && (readers == group || one.uid == other.uid);
 }
 
 bool isAdmitted(const LOGIN& client) { return !secure_mode_enabled || (client.uid != -1 && client.gid != -1); }

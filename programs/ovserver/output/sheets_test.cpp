@@ -151,10 +151,11 @@ TEST_F(Sheets, pagesShareASheet)
 TEST_F(Sheets, privatePagesAreOnNoSheetOfOthersInSecureMode)
 {
     constexpr int group = 7;
+    constexpr OWNERSHIP owners[] = {{1, 1, 0774},     {2, 2, 0700}, {3, group, 0770}, {4, 4, 0774},
+                                    {5, group, 0770}, {6, 6, 0704}, {8, 8, 0704}};
     sheetSize(1, 1);
     const auto sheets = [&] {
-        for (const OWNERSHIP& owner : std::initializer_list<OWNERSHIP>{
-                 {1, 1, 0774}, {2, 2, 0700}, {3, group, 0770}, {4, 4, 0774}, {5, group, 0770}}) {
+        for (const OWNERSHIP& owner : owners) {
             const unsigned id = add({"page", 60, 10, 'a'}, "contone", QUEUE_NEST);
             KXJobUpdate(id, [&](KXJOB& job) { job.ownership = owner; });
         }
@@ -164,9 +165,9 @@ TEST_F(Sheets, privatePagesAreOnNoSheetOfOthersInSecureMode)
         for (const auto& sheet : KXJobGetGenericQueue(QUEUE_PRINT)) names += sheet->name + "; ";
         return names;
     };
-    EXPECT_EQ(sheets(), "page and 4 more; ");
+    EXPECT_EQ(sheets(), "page and 6 more; ");
     secure_mode_enabled = true;
-    EXPECT_EQ(sheets(), "page and 4 more; page and 1 more; page; page and 1 more; ");
+    EXPECT_EQ(sheets(), "page and 6 more; page and 1 more; page; page and 1 more; page; page; ");
 }
 
 TEST_F(Sheets, failuresAndStopsLeaveTheJobsAsTheyWere)
