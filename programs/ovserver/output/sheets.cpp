@@ -59,7 +59,6 @@ KXJOB joinedJob(const JOINEDJOB& joined)
     const KXJOB& first = *joined.sources.front();
     KXJOB job;
     job.ownership = first.ownership;
-    job.flags2 = first.flags2 & JOB2_WITHOUT_LOGIN;
     job.name = first.name;
     if (joined.sources.size() > 1) job.name += " and " + std::to_string(joined.sources.size() - 1) + " more";
     job.id = AllocateJobNo();
@@ -74,6 +73,8 @@ KXJOB joinedJob(const JOINEDJOB& joined)
     job.pagesetup_key = first.pagesetup_key;
     const auto is_of_pool = [&](const auto& source) { return source->pool_key == first.pool_key; };
     if (std::ranges::all_of(joined.sources, is_of_pool)) job.pool_key = first.pool_key;
+    const auto came_without_login = [](const auto& source) { return (source->flags2 & JOB2_WITHOUT_LOGIN) != 0; };
+    if (std::ranges::all_of(joined.sources, came_without_login)) job.flags2 = JOB2_WITHOUT_LOGIN;
     job.pagesetup = first.pagesetup;
     job.media_key = first.media_key;
     job.media = first.media;

@@ -170,6 +170,18 @@ TEST_F(Sheets, privatePagesAreOnNoSheetOfOthersInSecureMode)
     EXPECT_EQ(sheets(), "page and 6 more; page and 1 more; page; page and 1 more; page; page; ");
 }
 
+// Who prints with a login hears of his page, however many mails others cause.
+TEST_F(Sheets, comeWithoutLoginOnlyIfAllPagesDo)
+{
+    for (const unsigned second : {unsigned{JOB2_WITHOUT_LOGIN}, 0u}) {
+        for (const unsigned flags2 : {unsigned{JOB2_WITHOUT_LOGIN}, second})
+            KXJobUpdate(add({"page", 60, 10, 'a'}, "contone", QUEUE_NEST), [=](KXJOB& job) { job.flags2 = flags2; });
+        KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
+        ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_NEST).empty(); })) << names(QUEUE_NEST);
+        EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT).back()->flags2, second);
+    }
+}
+
 TEST_F(Sheets, failuresAndStopsLeaveTheJobsAsTheyWere)
 {
     add({"line 10 fails", 20, 30, 'a'}, "contone", QUEUE_NEST);
