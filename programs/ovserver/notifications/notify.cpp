@@ -93,26 +93,33 @@ std::string line(const char* what, const std::string& name)
     return name.empty() ? "" : std::string(what) + ": " + name + '\n';
 }
 
+std::vector<std::shared_ptr<const KXJOB>> pagesOnSheet(const KXJOB& job)
+{
+    std::vector<std::shared_ptr<const KXJOB>> pages;
+    for (const RIPJOBPAGE& entry : job.output_pages) {
+        const bool is_on_sheet = entry.type == PAGE_NEST && entry.files.empty();
+        if (auto page = is_on_sheet ? KXJobFindByJobIDReadonly(entry.page_number) : nullptr)
+            pages.push_back(std::move(page));
+    }
+    return pages;
+}
+
 std::string describe(const KXJOB& job)
 {
     if (!job.pagesetup_key.isSet()) return {};
     const JOBNAMES names = namesForJob(job);
-    return '\n' + line("Media", names.media) + line("Pagesetup", names.pagesetup) + line("Output", names.output);
+    std::string pages;
+    for (const auto& page : pagesOnSheet(job)) pages += (pages.empty() ? "" : ", ") + page->name;
+    return '\n' + line("Media", names.media) + line("Pagesetup", names.pagesetup) + line("Output", names.output) +
+           line("Pages", pages);
 }
 
 // A sheet belongs to the owner of its first page. Those of the others are told, too.
 void tellOfJob(int event, const KXJOB& job, const std::string& subject, const std::string& body)
 {
     OWNERS owners{job.ownership};
-    std::string pages;
-    for (const RIPJOBPAGE& entry : job.output_pages) {
-        const bool is_on_sheet = entry.type == PAGE_NEST && entry.files.empty();
-        const auto page = is_on_sheet ? KXJobFindByJobIDReadonly(entry.page_number) : nullptr;
-        if (!page) continue;
-        owners.push_back(page->ownership);
-        pages += (pages.empty() ? "" : ", ") + page->name;
-    }
-    tellUsers(event, owners, PERMISSION_WRITE, subject, body + line("Pages", pages), budgetFor(job));
+    for (const auto& page : pagesOnSheet(job)) owners.push_back(page->ownership);
+    tellUsers(event, owners, PERMISSION_WRITE, subject, body, budgetFor(job));
 }
 
 constexpr struct {

@@ -92,6 +92,7 @@ TEST_F(Notifications, reachAllWhosePagesShareASheet)
     notifyJobDone({.ownership = OWNERSHIP{1, 1, 0744},
                    .name = "Poster and 1 more",
                    .queue = QUEUE_DONE,
+                   .pagesetup_key = pagesetups.begin()->second,
                    .output_pages = {{.type = PAGE_NEST, .page_number = page.id}}});
     const std::string text = mails(3);
     for (const char* const name : {"owner", "stranger", "chief"})
