@@ -224,7 +224,7 @@ TEST_F(SheetServer, aCancelledPageLeavesTheSheetThatItWaitsOn)
 }
 
 // In secure mode. The sheet is the first one's.
-TEST_F(SheetServer, nobodyCancelsOrHoldsPagesOfOthersWithTheirSheet)
+TEST_F(SheetServer, nobodyCancelsOrHoldsPagesOfOthersWithTheirSheetButAllCanReleaseIt)
 {
     SERVERCONNECTION root("localhost", server.port), anna("localhost", server.port), berta("localhost", server.port);
     add(root, "Users",
@@ -252,6 +252,9 @@ TEST_F(SheetServer, nobodyCancelsOrHoldsPagesOfOthersWithTheirSheet)
     EXPECT_EQ(anna.askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>(sheet)}).ids, sheet.ids);
     EXPECT_EQ(errorOf(anna, KXLP_SET_JOB_STATUS, {one<TYPE_JOBIDLIST>(sheet), one<TYPE_INTVALUE>({JOBSTATUS_HELD})}),
               KXLP_ERR_PERMISSION);
+    root.ask(KXLP_SET_JOB_STATUS, {one<TYPE_JOBIDLIST>(sheet), one<TYPE_INTVALUE>({JOBSTATUS_HELD})});
+    EXPECT_NO_THROW(
+        berta.ask(KXLP_SET_JOB_STATUS, {one<TYPE_JOBIDLIST>(sheet), one<TYPE_INTVALUE>({JOBSTATUS_WAITING})}));
     EXPECT_EQ(anna.askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>(pages)}).ids.size(), 1u);
     EXPECT_TRUE(waitUntil([&] { return idsIn(QUEUE_NEST).size() == 1; })) << "Berta's page waits for another sheet";
 }

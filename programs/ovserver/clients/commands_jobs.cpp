@@ -240,14 +240,18 @@ REPLY listOfLeft(const REASONS& left)
     return reply;
 }
 
-// A sheet belongs to the owner of its first page, but all pages go with it.
-bool holdsPagesOfOthers(const REQUEST& request, const KXJOB& job)
+// What a client may change of a job. A sheet belongs to the owner of its first page, but all pages go with it.
+enum PERMITTED { NOTHING, SOME_PAGES, EVERYTHING };
+PERMITTED permittedOf(const KXJOB& job, const LOGIN& client)
 {
-    if (job.queue != QUEUE_PRINT) return false;
-    return std::ranges::any_of(copiesOnSheet(job), [&](const auto& on_sheet) {
-        const JOB page = KXJobFindByJobIDReadonly(on_sheet.first);
-        return page && !mayDoWithJob(request.login, *page, PERMISSION_WRITE);
-    });
+    unsigned all = 1, permitted = mayDoWithJob(client, job, PERMISSION_WRITE);
+    if (job.queue == QUEUE_PRINT)
+        for (const auto& [id, copies] : copiesOnSheet(job))
+            if (const JOB page = KXJobFindByJobIDReadonly(id)) {
+                ++all;
+                permitted += mayDoWithJob(client, *page, PERMISSION_WRITE);
+            }
+    return permitted == all ? EVERYTHING : permitted ? SOME_PAGES : NOTHING;
 }
 
 // Those that the client may change.
@@ -256,9 +260,9 @@ std::set<unsigned> permittedJobs(const REQUEST& request, const JOBIDLIST& asked,
     std::set<unsigned> permitted;
     for (const unsigned id : asked.ids) {
         const JOB job = KXJobFindByJobIDReadonly(id);
-        if (job && !mayDoWithJob(request.login, *job, PERMISSION_WRITE)) left[id] = of_somebody_else;
-        else if (job && holdsPagesOfOthers(request, *job)) left[id] = holds_others_pages;
-        else permitted.insert(id);
+        const PERMITTED changes = job ? permittedOf(*job, request.login) : EVERYTHING;
+        if (changes == EVERYTHING) permitted.insert(id);
+        else left[id] = changes == SOME_PAGES ? holds_others_pages : of_somebody_else;
     }
     return permitted;
 }
@@ -317,7 +321,7 @@ REPLY cancelJobs(REQUEST& request)
 }
 
 // Whoever holds a page takes it off the sheets that it shares with others, but those for both sides wait as a whole. A
-// page is released with the sheets that keep it waiting.
+// page is released with the sheets that keep it waiting, whoever else has pages on them.
 REPLY setJobStatus(REQUEST& request)
 {
     const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
@@ -341,8 +345,7 @@ REPLY setJobStatus(REQUEST& request)
     affected.insert(changing.begin(), changing.end());
     for (const unsigned id : affected) {
         const JOB job = KXJobFindByJobIDReadonly(id);
-        if (!job) continue;
-        if (!mayDoWithJob(request.login, *job, PERMISSION_WRITE) || (hold && holdsPagesOfOthers(request, *job)))
+        if (job && permittedOf(*job, request.login) < (hold ? EVERYTHING : SOME_PAGES))
             return refused(KXLP_ERR_PERMISSION);
     }
     takeOffSheets(sheets);
