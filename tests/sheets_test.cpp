@@ -239,22 +239,32 @@ TEST_F(SheetServer, nobodyCancelsOrHoldsPagesOfOthersWithTheirSheetButAllCanRele
     const auto idsIn = [&](KXQUEUE queue) {
         return root.askFor<TYPE_JOBIDLIST>(KXLP_LIST_JOBS, {one<TYPE_DBREQUEST>({.value = int(queue)})}).ids;
     };
-    std::size_t waiting = 0;
+    JOBIDLIST pages;
     for (const auto& [user, client] : {std::pair{"anna", &anna}, std::pair{"berta", &berta}}) {
         client->login(user, "");
-        client->ask(KXLP_SUBMIT_JOB, {nested}, server.root / "page.ps");
-        ++waiting;
-        ASSERT_TRUE(waitUntil([&] { return idsIn(QUEUE_NEST).size() == waiting; }));
+        const int id = client->askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {nested}, server.root / "page.ps").value;
+        pages.ids.push_back(static_cast<unsigned>(id));
+        ASSERT_TRUE(waitUntil([&] { return idsIn(QUEUE_NEST) == pages.ids; }));
     }
-    root.ask(KXLP_RUN_ITEM, {one<TYPE_DBREQUEST>({.id = itemNamed(root, TYPE_PRINTER, "Raw").id})});
-    ASSERT_TRUE(waitUntil([&] { return idsIn(QUEUE_PRINT).size() == 1; }));
-    const JOBIDLIST sheet{idsIn(QUEUE_PRINT)}, pages{idsIn(QUEUE_NESTED)};
+    const auto shareASheet = [&] {
+        root.ask(KXLP_RUN_ITEM, {one<TYPE_DBREQUEST>({.id = itemNamed(root, TYPE_PRINTER, "Raw").id})});
+        return waitUntil([&] { return idsIn(QUEUE_PRINT).size() == 1; });
+    };
+    ASSERT_TRUE(shareASheet());
+    const JOBIDLIST sheet{idsIn(QUEUE_PRINT)};
+    const auto setStatus = [](SERVERCONNECTION& client, const JOBIDLIST& jobs, int status) {
+        return errorOf(client, KXLP_SET_JOB_STATUS, {one<TYPE_JOBIDLIST>(jobs), one<TYPE_INTVALUE>({status})});
+    };
     EXPECT_EQ(anna.askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>(sheet)}).ids, sheet.ids);
-    EXPECT_EQ(errorOf(anna, KXLP_SET_JOB_STATUS, {one<TYPE_JOBIDLIST>(sheet), one<TYPE_INTVALUE>({JOBSTATUS_HELD})}),
-              KXLP_ERR_PERMISSION);
-    root.ask(KXLP_SET_JOB_STATUS, {one<TYPE_JOBIDLIST>(sheet), one<TYPE_INTVALUE>({JOBSTATUS_HELD})});
-    EXPECT_NO_THROW(
-        berta.ask(KXLP_SET_JOB_STATUS, {one<TYPE_JOBIDLIST>(sheet), one<TYPE_INTVALUE>({JOBSTATUS_WAITING})}));
+    EXPECT_EQ(setStatus(anna, sheet, JOBSTATUS_HELD), KXLP_ERR_PERMISSION);
+    EXPECT_EQ(setStatus(root, sheet, JOBSTATUS_HELD), 0);
+    EXPECT_EQ(setStatus(berta, sheet, JOBSTATUS_WAITING), 0);
+
+    EXPECT_EQ(setStatus(root, sheet, JOBSTATUS_HELD), 0);
+    EXPECT_EQ(setStatus(anna, {{pages.ids[0]}}, JOBSTATUS_HELD), 0);
+    EXPECT_EQ(idsIn(QUEUE_NEST).size(), 2u) << "on the sheet, Berta could release Anna's page";
+    EXPECT_EQ(setStatus(root, pages, JOBSTATUS_WAITING), 0);
+    ASSERT_TRUE(shareASheet());
     EXPECT_EQ(anna.askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>(pages)}).ids.size(), 1u);
     EXPECT_TRUE(waitUntil([&] { return idsIn(QUEUE_NEST).size() == 1; })) << "Berta's page waits for another sheet";
 }

@@ -337,8 +337,9 @@ REPLY setJobStatus(REQUEST& request)
         if (places.empty()) left[id] = has_ended;
         for (const JOB& place : places) {
             const bool stands = place->status > JOBSTATUS_WAITING;
+            const auto canOthersRelease = [&] { return permittedOf(*place, request.login) != EVERYTHING; };
             if (ids.contains(place->id)) changing.insert(place->id);
-            else if (hold && !stands && !isTwoSided(*place)) sheets[id].push_back(place);
+            else if (hold && !isTwoSided(*place) && (!stands || canOthersRelease())) sheets[id].push_back(place);
             else if (hold != stands) changing.insert(place->id);
         }
     }
