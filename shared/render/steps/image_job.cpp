@@ -186,7 +186,9 @@ RESULT imageDocument(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log)
     beginJobStep(job, *pagesetup);
     if (job.document_name.empty() && job.document_page == 0) job.document_name = job.name;
 
-    const unsigned last_page = std::max(1u, job.document_page) - 1 + slot.most_pages;
+    // It stays the same when the document goes on after a stop, or behind a page that failed on a node.
+    const unsigned pages_before = std::max(1u, job.document_page) - 1;
+    const unsigned last_page = (pages_before / slot.most_pages + 1) * slot.most_pages;
     RESULT result;
     do {
         result = guarded(FAILED, [&] { return imagePages(job, slot, log, *pagesetup, last_page); });

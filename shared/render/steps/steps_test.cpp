@@ -567,6 +567,11 @@ TEST_F(Steps, aDocumentOfTooManyPagesGoesOnWhenItIsReleased)
         EXPECT_EQ(names, left);
     }
     EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"endless 1", "endless page 2 1", "endless page 4 1", "endless page 5 1"}));
+
+    KXJOB interrupted = document("interrupted", "50 40\n50 40\n50 40\n");
+    interrupted.document_name = interrupted.name;
+    interrupted.document_page = 2;
+    EXPECT_LT(image(interrupted), 0) << "where a page fails on a node after the other, it would never end";
 }
 
 // A cancelled page goes, and the next one takes its place. A stopped one waits with its files and goes on where it was.
