@@ -270,10 +270,11 @@ TEST_F(Window, remembersWhatTheServerMissesWhenBothEnd)
 TEST_F(Window, passesTheServersOutputOnToItsLogAndListsItsClients)
 {
     const unsigned port = INSTALLATION().port;  // somebody has changed it since the manager was started
-    std::ofstream("etc/kx.conf", std::ios::app) << "port = " << port << '\n';
+    std::ofstream("etc/kx.conf", std::ios::app) << "  port=" << port << "\nport = 70000\n# port = 5000\n";
     open();
     ASSERT_TRUE(waitForStart());
     EXPECT_THAT(label("info_label"), testing::EndsWith("connections on port " + std::to_string(port)));
+    EXPECT_EQ(dialogs, "") << "the server's log tells what is wrong with the file";
     std::ofstream("/proc/" + std::to_string(daemonProcess()) + "/fd/2") << "a library complains\n";
     EXPECT_TRUE(runUntil(
         [&] { return countOf(installation.log(), "external task stderr 127.0.0.1: a library complains") == 1; }));

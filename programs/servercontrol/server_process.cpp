@@ -11,9 +11,7 @@
 #include <QSocketNotifier>
 #include <cmath>
 #include <csignal>
-#include <cstdio>
 #include <cstdlib>
-#include <fstream>
 #include <unistd.h>
 
 namespace manager {
@@ -33,15 +31,6 @@ std::optional<QString> valueOf(const char* name, const QString& line)
 }
 
 std::atomic<int> port;
-
-// Somebody may have changed it since this program read the configuration, as when another program had taken it.
-int configuredPort()
-{
-    int number = SERVERVARIABLES().port;
-    std::ifstream file("etc/kx.conf");
-    for (std::string line; std::getline(file, line);) std::sscanf(line.c_str(), " port = %d", &number);
-    return number;
-}
 
 QString speedText(double speed) { return QString("%L1").arg(std::round(speed * 100) / 100); }
 
@@ -130,7 +119,8 @@ void ServerProcess::start()
     QStringList arguments{"etc/kx.conf"};
     if (options_.safe_mode && !options_.cluster_node) arguments.prepend("-safe");
     started_ = std::chrono::steady_clock::now();
-    port = configuredPort();
+    // Somebody may have changed it since this program started, as when another program had taken it.
+    port = KXConfiguredPort("etc/kx.conf");
     child_.start(options_.cluster_node ? node_program : "bin/ovserver-compat", arguments);
     state_ = child_.waitForStarted() ? STATE::RUNNING : STATE::STOPPED;
     if (state_ == STATE::STOPPED)

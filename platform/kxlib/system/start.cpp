@@ -118,6 +118,18 @@ bool setValue(SERVERVARIABLES& to, const VARIABLE& variable, const std::string& 
         variable.field);
 }
 
+struct SETTING {
+    std::string name, value;
+};
+SETTING readLine(const std::string& line)  // without a name: it sets nothing
+{
+    const std::string text = trimmed(line);
+    if (text.empty() || text[0] == '#') return {};
+    const std::size_t equals = text.find('=');
+    return {.name = trimmed(std::string_view(text).substr(0, equals)),
+            .value = equals == std::string::npos ? "" : trimmed(std::string_view(text).substr(equals + 1))};
+}
+
 std::string ownInstallation()
 {
     std::error_code error;
@@ -160,6 +172,16 @@ int KXCreateDefaultConfigFile(const std::string& path)
     return file.commit();
 }
 
+std::uint16_t KXConfiguredPort(const std::string& path)
+{
+    SERVERVARIABLES all;
+    std::ifstream in(path);
+    for (std::string line; std::getline(in, line);)
+        if (const SETTING setting = readLine(line); setting.name == "port")
+            setValue(all, {"port", &SERVERVARIABLES::port}, setting.value);
+    return all.port;
+}
+
 int KXReadConfiguration(const std::string& path)
 {
     SERVERVARIABLES& all = variables();
@@ -176,11 +198,8 @@ int KXReadConfiguration(const std::string& path)
     bool line_ended = true;
     while (std::getline(in, line)) {
         line_ended = !in.eof();
-        const std::string text = trimmed(line);
-        if (text.empty() || text[0] == '#') continue;
-        const std::size_t equals = text.find('=');
-        const std::string name = trimmed(std::string_view(text).substr(0, equals));
-        const std::string value = equals == std::string::npos ? "" : trimmed(std::string_view(text).substr(equals + 1));
+        const auto [name, value] = readLine(line);
+        if (name.empty()) continue;
         const auto known = std::find_if(std::begin(all_variables), std::end(all_variables),
                                         [&](const VARIABLE& v) { return name == v.name; });
         if (known == std::end(all_variables))

@@ -3,6 +3,7 @@
 
 #include "kxlib/items/server.h"
 
+#include <cstdint>
 #include <string>
 
 enum KXROLE : int { KXROLE_TOOL, KXROLE_SERVER, KXROLE_SLAVE, KXROLE_MANAGER };
@@ -16,3 +17,4 @@ const SERVERVARIABLES* KXGetVariables();  // never null, fixed after KXReadConfi
 int KXCreateDefaultConfigFile(const std::string& path);
 // appends what the file lacks, makes the work directories; -1: unreadable, the defaults hold
 int KXReadConfiguration(const std::string& path);
+std::uint16_t KXConfiguredPort(const std::string& path);  // as a program that starts now reads it; logs nothing
