@@ -199,7 +199,7 @@ std::optional<std::string> ACCELSESSION::measurement() const
 // The answer is false when the job was stopped meanwhile, or its printer switched off.
 bool ACCELSESSION::pause()
 {
-    return !KX_sleepCancelAllowed(deviceTime(std::chrono::seconds(1)), &abort_) && !standstill_.isFinal();
+    return !KX_sleepCancelAllowed(deviceTime(std::chrono::seconds(1)), &abort_) && !standstill_.isFinalWhileMeasuring();
 }
 
 int ACCELSESSION::askStatus(void* context, int document, int& code) const

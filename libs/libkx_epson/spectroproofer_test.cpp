@@ -272,6 +272,21 @@ TEST_F(SpectroProofer, aStopEndsEveryWaitAndSoDoesSwitchingThePrinterOff)
         }
 }
 
+TEST_F(SpectroProofer, aChartDriesOnWhenItsPrinterWasOffForAMoment)
+{
+    const SHORTPAUSES longer(100);  // ten seconds are one
+    data.set(KIT, R"({"final": []})");
+    KXJOB job = chartJob(3000, {{1, 1}});
+    std::future<int> result = std::async(std::launch::async, [&] { return deliver(job); });
+    EXPECT_EQ(result.wait_for(1500ms), std::future_status::timeout);
+    KXPutDBFileUsingId<TYPE_PRINTER>(printer, {});
+    EXPECT_EQ(result.wait_for(200ms), std::future_status::timeout);
+    KXPutDBFileUsingId<TYPE_PRINTER>(printer, {.flags = PRINTER_ENABLED});
+    EXPECT_EQ(result.wait_for(1500ms), std::future_status::timeout);
+    KXAbort(abort);
+    EXPECT_EQ(result.get(), 0);
+}
+
 TEST_F(SpectroProofer, refusesWhatItCannotSend)
 {
     const std::pair<std::function<void(KXJOB&)>, const char*> cases[] = {

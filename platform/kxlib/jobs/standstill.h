@@ -16,11 +16,22 @@ public:
     bool isFinal()
     {
         if (final_ || CLOCK::now() - since_ < deviceTime(std::chrono::seconds(10))) return final_;
-        const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id_);
-        return final_ = !printer || !(printer->flags & PRINTER_ENABLED);
+        return final_ = !isSwitchedOn();
+    }
+    // For printers that take no data while they measure a chart: the time counts from when one was switched off.
+    bool isFinalWhileMeasuring()
+    {
+        if (isSwitchedOn()) end();
+        return isFinal();
     }
 
 private:
+    bool isSwitchedOn() const
+    {
+        const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id_);
+        return printer && printer->flags & PRINTER_ENABLED;
+    }
+
     using CLOCK = std::chrono::steady_clock;
     const int printer_id_;
     CLOCK::time_point since_ = CLOCK::now();

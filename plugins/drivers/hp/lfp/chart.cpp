@@ -37,7 +37,7 @@ public:
     explicit PRINTERCLOCK(STANDSTILL& standstill) : standstill_(standstill) {}
     bool sleep(std::chrono::seconds time, const ABORTFLAG& abort) override
     {
-        return CLOCK::sleep(time, abort) || standstill_.isFinal();
+        return CLOCK::sleep(time, abort) || standstill_.isFinalWhileMeasuring();
     }
 
 private:
