@@ -266,6 +266,11 @@ private:
         forgetFirstTry(job_.queue, job_.id);
         if (!passOver(job_, *log_, notifyJobFailed)) return failJob(job_, *log_);
         forgetTrouble();  // the page is to blame
+        // The node begins anew behind each of them, and so never sees that they are too many.
+        if (const unsigned last_page = job_.document_page - 1; last_page % JOBSLOT().most_pages == 0) {
+            refuseFurtherPages(job_, last_page);
+            return failJob(job_, *log_);
+        }
         waitAgain();
     }
 

@@ -121,10 +121,7 @@ RESULT imagePage(RENDERPIPELINE& pipeline, KXJOB& job, PAGESETUP& pagesetup, JOB
     if (slot.abort_flag) return CANCELLED;
     if (made > 0) return NO_PAGE;
     if (page > last_page) {
-        KXLOG(LOG_LEVEL_ERROR,
-              "Document %s has more than %u pages. The next ones are printed when this job is released",
-              job.document_name.c_str(), last_page);
-        KXNoteFailureCause(FAILURE_OF_DOCUMENT);
+        refuseFurtherPages(job, last_page);
         return FAILED;
     }
     if (made) return FAILED;
@@ -221,6 +218,13 @@ bool passOver(KXJOB& job, KXSTEPLOG& log, const std::function<void(const KXJOB& 
     job = std::move(next);
     log.goOnWith(job.id);
     return true;
+}
+
+void refuseFurtherPages(const KXJOB& job, unsigned last_page)
+{
+    KXLOG(LOG_LEVEL_ERROR, "Document %s has more than %u pages. The next ones are printed when this job is released",
+          job.document_name.c_str(), last_page);
+    KXNoteFailureCause(FAILURE_OF_DOCUMENT);
 }
 
 void endDocument(KXJOB job)

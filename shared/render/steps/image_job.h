@@ -14,6 +14,9 @@ void endDocument(KXJOB job);
 // for it, too.
 bool passOver(KXJOB& job, KXSTEPLOG& log, const std::function<void(const KXJOB& page)>& page_failed);
 
+// Logs that the job fails, since its page is behind the last one that the document may have until somebody releases it.
+void refuseFurtherPages(const KXJOB& job, unsigned last_page);
+
 // `job` is the caller's working copy of an active job of either queue. It becomes each page's job in turn, and so does
 // the log: name, id and pages change, and each page's job moves on as soon as it is imaged. A page that fails stays as
 // a failed job of its own, and the document goes on with the next one. The slot's abort flag ends the step. 0: the
