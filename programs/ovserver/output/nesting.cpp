@@ -100,8 +100,8 @@ public:
         lines.channels = lines.colour_channels = page->format.channels;
         lines.paper_profile = paperProfileOfPlates(*driver, *pagesetup, page->format.bits, page->page.colours);
         if (!lines.paper_profile) return -1;
-        // Drivers may keep the head of a sheet of charts empty. On a template's sheet, which is still to be rendered, the
-        // mark would ask for a chart.
+        // Drivers may keep the head of a sheet of charts empty. On a template's sheet, which is still to be rendered,
+        // the mark would ask for a chart.
         job.flags2 |= sources[0]->flags2 & JOB2_CALCHECK_CHART;
         drawPreview(job, lines);  // first: drivers put it into their print files
         const std::unique_ptr<RENDEROBJECT> printer = printerInit(lines, job, *pagesetup, nullptr);
