@@ -148,7 +148,7 @@ end_server() {
     local id
     id=$(server_process) || return 0
     kill "$id" || return
-    for _ in $(seq 1 400); do server_process >/dev/null || return 0; sleep 0.1; done
+    for _ in $(seq 1 400); do is_running "$id" || return 0; sleep 0.1; done  # it gives its lock back a little earlier
     say "The server (process $id) doesn't end"
     return 1
 }
