@@ -328,8 +328,10 @@ TEST(Strangers, fillNeitherTheDiskNorMailboxes)
     const auto untold = [&] { return countOf(shop.log(), "no mail tells root that"); };
     for (const std::size_t mails : {160, 140}) {
         shop.client("cancel autodetect");
-        send(160, 10);
-        EXPECT_TRUE(waitUntil([&] { return failed().size() == 160; }));
+        for (std::size_t sent = 10; sent <= 160; sent += 10) {  // of more at once a slow machine may refuse some
+            send(10, 10);
+            EXPECT_TRUE(waitUntil([&] { return failed().size() == sent; }));
+        }
         takeMails(mails);
     }
     EXPECT_TRUE(waitUntil([&] {
