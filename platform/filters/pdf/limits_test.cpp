@@ -162,8 +162,13 @@ TEST_F(PdfFilter, outlivesAHostileDocument)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         KXAbort(abort);
     });
+    // The address sanitizer would report that the process which reads the document ran out of stack.
+    const char* const options = std::getenv("ASAN_OPTIONS");
+    ::setenv("ASAN_OPTIONS", ((options ? options : "") + std::string(":handle_segv=0")).c_str(), 1);
     std::vector<DRAWN> pages;
     EXPECT_NE(draw(document, pages), -2);
+    if (options) ::setenv("ASAN_OPTIONS", options, 1);
+    else ::unsetenv("ASAN_OPTIONS");
 }
 
 TEST_F(PdfFilter, stopsAtOnceAndLeavesNothingBehind)
