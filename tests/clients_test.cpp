@@ -305,6 +305,13 @@ TEST(Clients, readAndChangeOnlyWhatTheyMay)
         EXPECT_EQ(errorOf(*anna, c.command, c.items, c.file), c.anna) << c.what;
     }
 
+    const PACKETITEM folder = item(0, own_destination), closed = item(0, own_destination, 0700);
+    dora->ask(KXLP_PUT_DESTINATION_CUSTOM_DATA, {folder, dora->ask(KXLP_GET_DESTINATION_CUSTOM_DATA, {folder}).at(0)});
+    const int its_settings = dora->askFor<TYPE_DBASEFILEINFO>(KXLP_GET_CUSTOM_DATA_INFO, {folder}).id;
+    EXPECT_EQ(errorOf(*anna, KXLP_GET_ITEM, {item(0, its_settings)}), 0);
+    dora->ask(KXLP_CHMOD_ITEM, {closed});
+    EXPECT_EQ(errorOf(*anna, KXLP_GET_ITEM, {item(0, its_settings)}), refused) << "it was closed with the destination";
+
     // Every command but those of the session needs a login.
     for (unsigned command = 4; command <= 183; ++command) {
         if (command == KXLP_LOGIN) continue;
@@ -498,6 +505,13 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"not twice", "copy media " + media + " Matte", {"There is another media named \"Matte\""}},
         {"its settings", "settings media Matte 'Platen gap=Default'", {}, {"kxclient"}},
         {"are its own", "settings media " + media, {"Platen gap                   Large"}},
+        {"a paper for another printer", "copy media Matte Cloth", {"Cloth"}, {"kxclient"}},
+        {"of a model", "settings media Cloth 'Media Type=Canvas Satin'", {}, {"kxclient"}},
+        {"that has it, too", "set media Cloth driver_file_name=drv-epson-sc-p9500.so", {"Print mode is"}, {"Media T"}},
+        {"or not", "set media Cloth driver_file_name=drv-epson-sc-f9300.so", {"Paper type is now Fabric"}},
+        {"has other settings", "settings media Cloth", {"Vertical line print mode"}, {"Platen gap"}},
+        {"and stores them", "settings media Cloth 'Paper type=Rigid'", {}, {"kxclient"}},
+        {"it is gone", "remove media Cloth", {"brings it back"}},
         {"which", "show media", {"Which one? `bin/kxclient items media`"}},
         {"a set-up for it", "copy pagesetup SC-P9000 Posters", {"Posters"}, {"kxclient"}},
         {"fields",
@@ -690,6 +704,10 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
     EXPECT_EQ(errorOf(carl, KXLP_CHECK_BACKUPS, {}), 0);
     const int id = itemNamed(anna, TYPE_USERACCOUNT, "Users").id;
     auto users = storedItem<TYPE_USERACCOUNT>(anna, id);
+    users.back().mask = 700;  // typed as kxclient's masks are
+    EXPECT_EQ(errorOf(anna, KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = id}), one<TYPE_USERACCOUNT>(users)}),
+              KXLP_ERR_FAILED);
+    users.back().mask = 0;
     users.erase(users.begin());
     users.back().gid = users.back().uid;
     anna.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = id}), one<TYPE_USERACCOUNT>(users)});

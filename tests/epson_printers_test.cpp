@@ -412,7 +412,7 @@ TEST_F(Epson, aPageWithAChartGoesToThePoolsOtherPrinterWhenItsOwnIsOutOfReach)
     EXPECT_NE(tried()[0]["address"], tried()[1]["address"]) << server.client("jobs");
 }
 
-TEST_F(Epson, aPageThatIsMeasuredWaitsOnceItsPrinterIsSwitchedOff)
+TEST_F(Epson, aPageThatIsMeasuredWaitsOnceItsBrokenPrinterIsSwitchedOff)
 {
     server.addStandIns();
     server.start();
@@ -425,7 +425,7 @@ TEST_F(Epson, aPageThatIsMeasuredWaitsOnceItsPrinterIsSwitchedOff)
     };
     const auto printed = [&] { return data.calls("epson-accel", "endPage").size(); };
 
-    data.set("epson-accel", R"({"final": []})");  // the ink never dries
+    data.set("epson-accel", R"({"final": [], "play": [{"call": "status", "nth": 3, "times": 0, "result": 7}]})");
     printPage(left);
     ASSERT_TRUE(waitUntil([&] { return printed() == 1; })) << server.client("jobs");
     std::this_thread::sleep_for(300ms);  // half a minute for the server
@@ -439,6 +439,29 @@ TEST_F(Epson, aPageThatIsMeasuredWaitsOnceItsPrinterIsSwitchedOff)
     server.client("switch " + left.name + " on");
     std::this_thread::sleep_for(100ms);
     EXPECT_EQ(printed(), 1u);
+}
+
+TEST_F(Epson, aPageIsPrintedOnceThoughTheServerEndsWhileItsChartDries)
+{
+    server.addStandIns();
+    server.start();
+    const ADDEDPRINTER printer(server, "vez-adevi-va-r9000", {.resolution = "360", .address = "192.0.2.9"});
+    server.client("set pagesetup " + printer.name + " calibration_check=on measuring_file_name=printer.so");
+    const auto printed = [&] { return data.calls("epson-accel", "endPage").size(); };
+    for (const int signal : {SIGTERM, SIGKILL}) {
+        data.set("epson-accel", R"({"final": []})");  // the ink never dries
+        printPage(printer);
+        const auto isOut = [&] {
+            const int id = std::atoi(server.client("jobs print").c_str());
+            return server.client("job " + std::to_string(id)).find("1 printed") != std::string::npos;
+        };
+        ASSERT_TRUE(waitUntil(isOut)) << server.client("jobs");
+        server.end(signal);
+        server.start();
+        EXPECT_TRUE(waitUntil([&] { return server.client("jobs print").empty() || printed() > 1; }));
+        EXPECT_EQ(printed(), 1u) << signal;
+        EXPECT_THAT(server.log(), HasSubstr("has not measured the chart"));
+    }
 }
 
 // Only charts keep it empty, so they share their sheet with no other page.
@@ -465,6 +488,25 @@ TEST_F(Epson, theHeadOfASheetOfChartsStaysEmpty)
         for (const ESCP2COMMAND& command : ESCP2READER(contentOf(file)).read().commands)
             if (command.name == "(V") skipped.push_back(command.parameters != std::string(4, '\0'));
     EXPECT_THAT(skipped, testing::UnorderedElementsAre(true, false));
+}
+
+TEST_F(Epson, aChartThatIsCancelledLeavesItsSheet)
+{
+    server.start();
+    const ADDEDPRINTER printer(server, "drv-epson-sc-p9500", {.resolution = "360"});
+    server.client("set pagesetup " + printer.name + " nesting=on");
+    server.client("switch " + printer.name + " off");
+    const unsigned cancelled = printChart(printer, "meter-techkon.so");
+    printChart(printer, "meter-techkon.so");
+    const auto waits = [&](const std::string& queue, std::ptrdiff_t charts) {
+        return waitUntil([&] { return std::ranges::count(server.client("jobs " + queue), '\n') == charts; });
+    };
+    ASSERT_TRUE(waits("nest", 2)) << server.client("jobs");
+    server.client("flush " + printer.name);
+    ASSERT_TRUE(waits("print", 1)) << server.client("jobs");
+    EXPECT_EQ(server.client("cancel " + std::to_string(cancelled)), "");
+    EXPECT_TRUE(waits("nest", 1)) << server.client("jobs");
+    EXPECT_TRUE(waits("print", 0)) << server.client("jobs");
 }
 
 TEST_F(Epson, withoutTheMeasuringLibraryAChartFailsAndSaysWhy)

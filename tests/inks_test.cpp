@@ -171,6 +171,23 @@ TEST_F(Inks, ofBlackTextAreBlackAlone)
     }
 }
 
+TEST_F(Inks, ofSpotColoursFollowTheListsOfTheSetupInLightToo)
+{
+    std::ofstream(server.root / "patches.pdf")
+        << document({"/S cs 1 scn 0 0 18 18 re f"}, SIDE, SIDE,
+                    "/ColorSpace<</S[/Separation/Brand/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]"
+                    "/C1[0 .6 1 0]>>]>>");  // orange
+    const std::string blue = server.root / "blue.json";
+    std::ofstream(blue) << R"([{"name": "Brand", "source_name": "Brand", "flags": 32, "L": 30, "a": 10, "b": -60}])";
+    server.client("add colour-list Blue " + blue);
+    server.client("add replace-colour-set Blue " + blue);
+    for (const char* const list : {"special_colours_key=Blue", "replace_colours_key=Blue"}) {
+        const std::vector<INKS> light = print({RGB, {"rgb"}, "", "", list}, 1);
+        ASSERT_EQ(light.size(), 1u) << messages;
+        EXPECT_GT(light[0][2], light[0][0]) << "blue, not red: " << list;
+    }
+}
+
 TEST_F(Inks, thatThePrinterLacksFailThePage)
 {
     std::ofstream(server.root / "patches.pdf") << document({"0 .6 1 0 k 0 0 18 18 re f"}, SIDE);
@@ -185,4 +202,18 @@ TEST_F(Inks, thatThePrinterLacksFailThePage)
         const PRINTOUT whole = printer.print(server.root / "patches.pdf");
         EXPECT_TRUE(whole.printed) << whole.messages;
     }
+}
+
+// The black of this printer takes several inks.
+TEST_F(Inks, ofABlackPagePrintOnATemplateToo)
+{
+    std::ofstream(server.root / "patches.pdf") << document({"0 0 0 1 k 0 0 18 18 re f"}, SIDE);
+    std::ofstream(server.root / "frame.json") << R"([{"width": 0.25, "height": 0.25}])";
+    std::ofstream(server.root / "ticket.json") << R"({"flags": 512, "draxel_template_key": "Label"})";
+    server.client("add draxelframe Label '" + (server.root / "frame.json").string() + "'");
+    server.client("add ticket Label '" + (server.root / "ticket.json").string() + "'");
+    const ADDEDPRINTER printer(server, "drv-canon-pro4000", {"black"});
+    server.client("set pagesetup " + printer.name + " jobticket_key=Label");
+    const PRINTOUT out = printer.print(server.root / "patches.pdf");
+    EXPECT_EQ(out.files.size(), 1u) << out.messages;
 }

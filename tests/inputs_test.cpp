@@ -1,5 +1,6 @@
 // Printing by the programs that shops use: each is the real one from Debian, and started here.
 #include "tests/support/avahi.h"
+#include "tests/support/hung_drive.h"
 #include "tests/support/ipp.h"
 #include "tests/support/peers.h"
 #include "tests/support/sanitizer.h"
@@ -199,6 +200,7 @@ TEST(Ipp, refusesWhatItCannotTake)
         {"the address names no printer", post("/", printJob("Nobody") + "data"), {NOT_FOUND}},
         {"too many copies", post("/P", printJob("P", ippAttribute(0x21, "copies", "\0\0\3\xe8"s)) + "data"), {0x040B}},
         {"the path names no printer", post("/printers/Nobody", job + "data"), {NOT_FOUND}},
+        {"or one that is gone", post("/printers/P/260", printJob("P/260") + "data"), {NOT_FOUND}},
         {"no address", post("/P", ippRequest(2, "") + "data"), {NO_ANSWER}},
         {"cut inside an attribute", post("/P", job.substr(0, 30)), {NO_ANSWER}},
         {"cancel", post("/P", ippRequest(8, "")), {0x0501}},
@@ -226,6 +228,22 @@ TEST(Ipp, refusesWhatItCannotTake)
     EXPECT_EQ(spooledFiles(shop), 1u);
 }
 
+// CUPS takes a document for printed when the connection ends without an answer.
+TEST(Ipp, aStopTellsWhoseDocumentsItDoesNotTake)
+{
+    SHOP shop;
+    shop.publish("P", INPUT_DROP_FOLDER1);
+    TALK begins(shop.ipp_port), sends(shop.ipp_port), waits(shop.ipp_port);
+    begins.send("POST /P HTTP/1.1\r\n");
+    sends.send(postHead("/P", 5000) + printJob("P") + "data");
+    ASSERT_TRUE(waitUntil([&] { return spooledFiles(shop) == 1; }));
+    shop.end(SIGTERM);
+    constexpr int temporary_error = 0x0505;  // else CUPS stops its queue when the server isn't back in ten seconds
+    EXPECT_EQ(ippStatus(begins.answer()), temporary_error);
+    EXPECT_EQ(ippStatus(sends.answer()), temporary_error);
+    EXPECT_EQ(ippStatus(waits.answer()), NO_ANSWER) << "it has asked nothing";
+}
+
 TEST(Ipp, knowsItsPrintersFromTheFirstConnectionOn)
 {
     SHOP shop;
@@ -243,6 +261,19 @@ TEST(Ipp, knowsItsPrintersFromTheFirstConnectionOn)
     shop.start();
     client.join();
     EXPECT_EQ(status, 0);
+}
+
+TEST(Ipp, knowsItsPrintersWhileADriveHangs)
+{
+    SHOP shop;
+    shop.publish("P", INPUT_DROP_FOLDER1);
+    shop.end(SIGTERM);
+    const HUNGDRIVE drive(shop.root / "drop/P");
+    if (!drive) GTEST_SKIP() << "no right to mount a drive";
+    shop.start();
+    TALK asks(shop.ipp_port);
+    asks.send(post("/printers/P", ippRequest(4, "")));
+    EXPECT_EQ(ippStatus(asks.answer()), 0) << "a print server would stop its queue";
 }
 
 TEST(DnsSd, printersAreSeenWhileTheyArePublished)

@@ -290,6 +290,26 @@ TEST(Installation, isBuiltAsTheUserWhoHasTheSourcesAlsoByRoot)
     fs::remove_all(folder);
 }
 
+TEST(Installation, isBuiltAnewWhereTheSourcesHaveMoved)
+{
+    const INSTALLATION server;
+    const fs::path folder = scriptsBeside(server), moved = folder.string() + ".moved";
+    fs::copy(KX_SOURCE "/CMakePresets.json", folder);
+    std::ofstream(folder / "CMakeLists.txt")
+        << "cmake_minimum_required(VERSION 3.25)\nproject(moved NONE)\n"
+           "add_custom_target(system ${CMAKE_COMMAND} -E touch ${CMAKE_SOURCE_DIR}/built)\n";
+    std::ofstream(folder / "build_it") << ". tools/common.sh; build_targets system\n";
+    const auto build = [](const fs::path& sources) {
+        return shell("cd " + KXShellWord(sources) + " && rm -f built && bash ./build_it").output;
+    };
+    EXPECT_EQ(build(folder), "Configuring\n");
+    fs::rename(folder, moved);
+    EXPECT_EQ(build(moved), "Configuring\n");
+    EXPECT_TRUE(fs::exists(moved / "built"));
+    EXPECT_EQ(build(moved), "") << "it stays there";
+    fs::remove_all(moved);
+}
+
 TEST(Installation, isDownWhenItsKilledServerIsStillListed)
 {
     INSTALLATION server;

@@ -153,32 +153,44 @@ TEST_F(Paper, aLogoLiesOnItsPageAndEndsWithTheSheet)
     }
 }
 
+// As one sees them through the paper.
 TEST_F(Paper, backsLieOnTheirFronts)
 {
     const struct {
         const char *driver, *colours, *option;
         PRINTEDPAGES (*read)(const std::string& file);
-        double dpi, front_top, back_top;  // margins in millimetres
-    } cases[] = {{"drv-epson-wf-r8590", "rgb", "Binding Edge=Long", readEscprPages, 300, 3, 3},
-                 {"drv-epson-wf-r8590", "rgb", "Bottom margin=Maximum", readEscprPages, 300, 3, 15},
-                 {"drv-oki-pro-9000", "black", "Duplexing Mode=Long edge binding", readOkiPages, 600, 4.23, 4.23}};
+        double dpi, side, front_top, back_top;  // margins in millimetres
+        bool short_edge = false;
+    } cases[] = {
+        {"drv-epson-wf-r8590", "rgb", "Binding Edge=Long", readEscprPages, 300, 3, 3, 3},
+        {"drv-epson-wf-r8590", "rgb", "Bottom margin=Maximum", readEscprPages, 300, 3, 3, 15},
+        {"drv-oki-pro-9000", "black", "Duplexing Mode=Long edge binding", readOkiPages, 600, 4.23, 4.23, 4.23},
+        {"drv-oki-pro-9000", "black", "Duplexing Mode=Short edge binding", readOkiPages, 600, 4.23, 4.23, 4.23, true}};
     for (const auto& c : cases) {
         const ADDEDPRINTER printer(server, c.driver, {c.colours, {"Sheet size=A4", c.option}, "300"});
         server.client("set pagesetup " + printer.name + " job_flags2+=" + std::to_string(JOB2_DUPLEX));
-        for (const auto& [width, height] : {std::pair(WIDTH, HEIGHT), std::pair(105.0, 148.0)}) {
+        constexpr double bleed = 6;
+        for (const auto& [width, height] :
+             {std::pair(WIDTH, HEIGHT), std::pair(105.0, 148.0), std::pair(WIDTH + bleed, HEIGHT + bleed)}) {
             SCOPED_TRACE(testing::Message() << c.driver << ", " << c.option << ", a page of " << height << " mm");
             const PRINTOUT out = printer.printDocument(framed(width, height, 20, 2));
             ASSERT_EQ(out.files.size(), 1u) << out.messages;
             const PRINTEDPAGES sides = c.read(out.files[0]);
             ASSERT_EQ(sides.size(), 2u);
-            const double down = MillimetresToInches(c.back_top - c.front_top) * c.dpi;
-            const unsigned x = sides[0].width / 2, y = sides[0].height / 2;
-            const INKFRAME front = frameAround(sides[0], x, y), back = frameAround(sides[1], x, y - unsigned(down));
-            EXPECT_GT(front.left, 0);
-            EXPECT_NEAR(front.left, back.left, 1);
-            EXPECT_NEAR(front.right, back.right, 1);
-            EXPECT_NEAR(front.top, back.top + down, 1);
-            EXPECT_NEAR(front.bottom, back.bottom + down, 1);
+            const auto pixels = [&](double millimetres) { return MillimetresToInches(millimetres) * c.dpi; };
+            const auto onSheet = [&](const PRINTEDPAGE& side, double top) {
+                INKFRAME frame =
+                    frameAround(side, unsigned(pixels(WIDTH / 2 - c.side)), unsigned(pixels(HEIGHT / 2 - top)));
+                for (double* const x : {&frame.left, &frame.right}) *x += pixels(c.side);
+                for (double* const y : {&frame.top, &frame.bottom}) *y += pixels(top);
+                return frame;
+            };
+            const INKFRAME front = onSheet(sides[0], c.front_top), back = onSheet(sides[1], c.back_top);
+            const double near = pixels(0.2);
+            EXPECT_NEAR(front.left, c.short_edge ? back.left : pixels(WIDTH) - back.right, near);
+            EXPECT_NEAR(front.right, c.short_edge ? back.right : pixels(WIDTH) - back.left, near);
+            EXPECT_NEAR(front.top, c.short_edge ? pixels(HEIGHT) - back.bottom : back.top, near);
+            EXPECT_NEAR(front.bottom, c.short_edge ? pixels(HEIGHT) - back.top : back.bottom, near);
         }
     }
 }

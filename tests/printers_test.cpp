@@ -299,6 +299,7 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
         {"media", "colourspace=19", "it can be 1 (RGB), "},
         {"media", "output_profile=monitors/sRGB.icc colourspace=2", "is for 3 inks or colours, but CMYK has 4"},
         {"pagesetup", "duplex=on", "doesn't print on both sides"},
+        {"pagesetup", "calibration_check=on measuring_file_name=printer.so", "doesn't measure charts"},
         {"pagesetup", "intent=9", "There is no rendering intent 9"},
         {"pagesetup", "copies=100000", "999 are the most"},
         {"pagesetup", "press_profile=../../etc/kx.conf", "There is no profile"},
@@ -312,6 +313,9 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
         EXPECT_THAT(server.client("set " + item + ' ' + c.change), HasSubstr(c.said)) << c.change;
         EXPECT_EQ(server.client("show --all " + item), before) << c.change;
     }
+    EXPECT_THAT(server.client("set system match_profile=match/typo.icc"),
+                HasSubstr("There is no profile match/typo.icc"));
+    EXPECT_THAT(server.client("set system printer_profile=printers/rgb.icc"), HasSubstr("is for 3 inks or colours"));
     const std::string destination = "settings destination " + printer.name, folder = server.client(destination);
     EXPECT_THAT(server.client(destination + " Folder=/etc"), HasSubstr("allowed_directories"));
     const ADDEDPRINTER newer(server, "heron");
@@ -346,6 +350,16 @@ TEST_F(Printers, aFailedJobIsCuredByMendingWhatItLacked)
     server.client("release " + id);
     EXPECT_TRUE(getsDone(id));
     EXPECT_THAT(server.client("job " + id), testing::ContainsRegex("Name +flag\n.*Media +Silk"));
+
+    const fs::path ticket = server.root / "ticket";
+    std::ofstream(ticket) << R"({"options2": 131072, "logo": {"path": "lib/logos/none.png"}})";
+    server.client("add ticket Brand " + shellWord(ticket));
+    server.drop(printer.name, "card#jobticket=Brand.ps", ADDEDPRINTER::small_page);
+    id = idOf(QUEUE_RENDER, JOBSTATUS_FAILED);
+    std::ofstream(ticket) << "{}";
+    server.client("change ticket Brand " + shellWord(ticket));
+    server.client("release " + id);
+    EXPECT_TRUE(getsDone(id));
 }
 
 TEST_F(Printers, aJobIsRecordedWithTheMediaThatItWasRenderedFor)

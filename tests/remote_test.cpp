@@ -73,6 +73,8 @@ TEST_F(Remote, fetchesEachFileOnceAndNoneFromAHostilePath)
     std::map<std::string, KXJOB> jobs = settled(3);
     ASSERT_EQ(jobs.size(), 3u) << shop.log();
     EXPECT_EQ(jobs["page one.ps"].status, JOBSTATUS_AVAILABLE) << shop.log();
+    EXPECT_EQ(shop.client("release asset"), "");
+    EXPECT_EQ(shop.jobs(QUEUE_ASSET).at(0).status, JOBSTATUS_AVAILABLE) << "it isn't drawn once more";
     EXPECT_EQ(shop.documentOf(jobs["what?*.plt"]), "plot");
     EXPECT_EQ(jobs["hostile.list"].queue, QUEUE_SPOOL);
     EXPECT_EQ(shell("find " + KXShellWord(shop.root.parent_path()) + " -maxdepth 4 -name escaped 2>/dev/null").output,

@@ -227,6 +227,7 @@ TEST_F(Road, printsAThousandDroppedFilesOnceThroughKillsAndStops)
 TEST_F(Road, takesOptionsFromFileNames)
 {
     start();
+    server.drop("Local", "all#copies=1000.pdf", pdf(1));
     server.drop("Local", "copies#copies=3.pdf", pdf(1));
     server.drop("Local", "turned#rotate.pdf", pdf(1));
     server.drop("Local", "some#pages=2-3.pdf", pdf(4));
@@ -251,6 +252,10 @@ TEST_F(Road, takesOptionsFromFileNames)
     EXPECT_EQ(printed().at("copies"), 3);
     EXPECT_EQ(inks.at("copies"), inks.at("turned"));
     EXPECT_NE(inks.at("green"), inks.at("ticket")) << "the ticket has another rendering intent";
+
+    ASSERT_EQ(ids(QUEUE_SPOOL).size(), 1u) << "nobody can have so many copies, and the hot folder has it no more";
+    EXPECT_EQ(server.client("move spool Local"), "");
+    EXPECT_TRUE(waitUntil([&] { return ids(QUEUE_DONE).size() == 8; })) << server.client("jobs");
 }
 
 TEST_F(Road, goesOnInTheMiddleOfADocument)

@@ -11,6 +11,7 @@
 #include <future>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <numeric>
 #include <poll.h>
 #include <set>
 #include <sys/socket.h>
@@ -231,6 +232,7 @@ TEST_F(SheetServer, nobodyCancelsOrHoldsPagesOfOthersWithTheirSheetButAllCanRele
         one<TYPE_USERACCOUNT>(
             {{.name = "root"}, {.uid = 1, .gid = 1, .name = "anna"}, {.uid = 2, .gid = 2, .name = "berta"}}));
     server.client("switch Raw off");
+    server.client("set media Sheet sheet_height=1");  // which two pages fill, while one waits for another
     server.client("set system options+=64");
     root.login("root", "");
     write("page.ps", {"CM"});
@@ -244,13 +246,8 @@ TEST_F(SheetServer, nobodyCancelsOrHoldsPagesOfOthersWithTheirSheetButAllCanRele
         client->login(user, "");
         const int id = client->askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {nested}, server.root / "page.ps").value;
         pages.ids.push_back(static_cast<unsigned>(id));
-        ASSERT_TRUE(waitUntil([&] { return idsIn(QUEUE_NEST) == pages.ids; }));
+        ASSERT_TRUE(waitUntil([&] { return idsIn(client == &anna ? QUEUE_NEST : QUEUE_PRINT).size() == 1; }));
     }
-    const auto shareASheet = [&] {
-        root.ask(KXLP_RUN_ITEM, {one<TYPE_DBREQUEST>({.id = itemNamed(root, TYPE_PRINTER, "Raw").id})});
-        return waitUntil([&] { return idsIn(QUEUE_PRINT).size() == 1; });
-    };
-    ASSERT_TRUE(shareASheet());
     const JOBIDLIST sheet{idsIn(QUEUE_PRINT)};
     const auto setStatus = [](SERVERCONNECTION& client, const JOBIDLIST& jobs, int status) {
         return errorOf(client, KXLP_SET_JOB_STATUS, {one<TYPE_JOBIDLIST>(jobs), one<TYPE_INTVALUE>({status})});
@@ -264,9 +261,19 @@ TEST_F(SheetServer, nobodyCancelsOrHoldsPagesOfOthersWithTheirSheetButAllCanRele
     EXPECT_EQ(setStatus(anna, {{pages.ids[0]}}, JOBSTATUS_HELD), 0);
     EXPECT_EQ(idsIn(QUEUE_NEST).size(), 2u) << "on the sheet, Berta could release Anna's page";
     EXPECT_EQ(setStatus(root, pages, JOBSTATUS_WAITING), 0);
-    ASSERT_TRUE(shareASheet());
+    ASSERT_TRUE(waitUntil([&] { return idsIn(QUEUE_PRINT).size() == 1; }));
     EXPECT_EQ(anna.askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>(pages)}).ids.size(), 1u);
     EXPECT_TRUE(waitUntil([&] { return idsIn(QUEUE_NEST).size() == 1; })) << "Berta's page waits for another sheet";
+
+    // Anna guesses numbers of jobs that are yet to come, and keeps the server busy with others until they are there.
+    JOBIDLIST guessed{std::vector<unsigned>(1'000'000, pages.ids[1])};
+    std::iota(guessed.ids.begin(), guessed.ids.begin() + 10'000, pages.ids[1] + 1);
+    auto guessing = std::async(std::launch::async, [&] { anna.ask(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>(guessed)}); });
+    std::vector<INTVALUE> hers;
+    while (guessing.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+        hers.push_back(berta.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {nested}, server.root / "page.ps"));
+    for (const INTVALUE job : hers)
+        EXPECT_EQ(errorOf(berta, KXLP_GET_JOB, {one<TYPE_JOBREQUEST>({.job_id = unsigned(job.value)})}), 0);
 }
 
 // A document of two pages, "CM" and "YK", with three copies each. For nesting they lie on three sheets, the second of
@@ -528,6 +535,18 @@ TEST_F(SheetServer, aDocumentIsPrintedOnBothSides)
     EXPECT_DOUBLE_EQ(grams[0], 4 * grams[1]);
 }
 
+// Print clients write them into their PostScript.
+TEST_F(SheetServer, copiesThatADocumentAsksForAreWholeSheets)
+{
+    write("book.ps", {"CM", "MM"});
+    const std::string path = (server.root / "book.ps").string(), book = contentOf(path);
+    std::ofstream(path) << "%!PS\n<</NumCopies 2>> setpagedevice\n" << book;
+    server.client("print --no-wait --copies 2 --to Duplex '" + path + "'");
+    const std::string name = " 4x2 book and 1 more:", none("\0\0\n", 3),
+                      sheet = "front" + name + "\xFF\xFF\n" + "back" + name + none;
+    EXPECT_EQ(prints(4), (TEXTS{sheet, sheet, sheet, sheet}));
+}
+
 TEST_F(SheetServer, whoPrintsADocumentIsToldWhenItsSheetsAreDelivered)
 {
     print("book.ps", {"CM", "MM"}, "--to Plain");
@@ -572,6 +591,18 @@ TEST_F(SheetServer, eachPageStandsInEveryFrameOfATemplate)
         server.client("print --to Plain --ticket Labels '" + (server.root / "told.ps").string() + "'");
     EXPECT_NE(told.find("told is laid out on its template"), std::string::npos) << told;
     EXPECT_EQ(told.find("no longer known"), std::string::npos) << told;
+}
+
+TEST_F(SheetServer, aPageOnATemplateAnswersToTheNumberThatItCameWith)
+{
+    server.client("switch Raw off");
+    print("card.ps", {"CM"}, "--to Plain --ticket Labels");
+    ASSERT_TRUE(listed("print", "card"));
+    const std::string id = std::to_string(jobsIn(server, QUEUE_DONE).at(0).id);
+    EXPECT_EQ(server.client("hold " + id), "");
+    EXPECT_EQ(jobsIn(server, QUEUE_PRINT).at(0).status, JOBSTATUS_HELD);
+    server.client("cancel " + id);
+    EXPECT_EQ(server.client("jobs print"), "");
 }
 
 TEST_F(SheetServer, aTemplateThatCantBeUsedFailsTheJob)

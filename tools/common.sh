@@ -75,7 +75,7 @@ install_packages() {
 # build_targets TARGET...: says nothing when all is up to date.
 build_targets() {
     [ -z "${already_built:-}" ] || return 0
-    local log=$build.log notice status builder
+    local log=$build.log notice status builder made_for
     builder=$(stat -c %u .)
     # What root writes there would keep that user from building again.
     if [ "$(id -u)" = 0 ] && [ "$builder" != 0 ] && as_user "$builder" test -w "$top" 2>/dev/null; then
@@ -90,6 +90,9 @@ build_targets() {
         trap - EXIT  # nothing was broken off
         exit 1; }
     [ -w ~ ] || export CCACHE_DISABLE=1  # its files lie at home
+    # Its files name the place that the sources had. Where they were moved or copied to, it begins anew.
+    made_for=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$build/CMakeCache.txt" 2>/dev/null)
+    [ "${made_for:-.}" -ef . ] || rm -rf "$build"
     if [ ! -f "$build/build.ninja" ]; then
         say "Configuring"
         cmake --preset "$preset" >"$log" 2>&1 || { tail -30 "$log"; exit 1; }

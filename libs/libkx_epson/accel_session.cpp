@@ -77,18 +77,20 @@ STEP ACCELSESSION::open(const std::string& printer_name, const std::string& addr
     return STEP::DONE;
 }
 
-STEP ACCELSESSION::printChart(const CHARTLAYOUT& layout, const PAGEFILE& file, unsigned job_id)
+STEP ACCELSESSION::printChart(const CHARTLAYOUT& layout, const PAGEFILE& file, KXJOB& job)
 {
     const KXFILE stream = KX_fopen(file.path, "rb");
     if (!stream) return FAILURE(FAILED, "Cannot open %s", file.path.c_str());
     STEP step = startPage(layout);
-    if (step == STEP::DONE) step = send(stream.get(), file.size, job_id);
+    if (step == STEP::DONE) step = send(stream.get(), file.size, job.id);
     if (step != STEP::DONE) return step;
 
     step = waitUntilPrinted();
     if (step == STEP::STOPPED) kit_->endPage(context_, *document_);
     if (step == STEP::DONE) step = endPage();
-    return step == STEP::DONE ? waitForReport() : step;
+    if (step != STEP::DONE) return step;
+    notePrintedPage(job);
+    return waitForReport();
 }
 
 STEP ACCELSESSION::startPage(const CHARTLAYOUT& layout)
@@ -152,11 +154,13 @@ STEP ACCELSESSION::endPage()
     return STEP::STOPPED;
 }
 
-// Drying alone may take a day, so this wait has no time limit.
+// Drying alone may take a day, so this wait has no time limit. Whoever switches the printer off meanwhile, as for
+// another paper, mustn't get the page twice. It is given up only if it doesn't answer either.
 STEP ACCELSESSION::waitForReport()
 {
+    int code = 0;
     while (!reported_)
-        if (!pause()) return STEP::STOPPED;
+        if (!pause() && (abort_ || askStatus(context_, *document_, code) != 0)) return STEP::STOPPED;
     return failed_ ? STEP::FAILED : STEP::DONE;
 }
 

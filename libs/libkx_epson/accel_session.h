@@ -26,7 +26,7 @@ public:
 
     // These are called in this order, as long as they answer DONE. The label may be left out.
     [[nodiscard]] STEP open(const std::string& printer_name, const std::string& address);
-    [[nodiscard]] STEP printChart(const CHARTLAYOUT& layout, const PAGEFILE& file, unsigned job_id);
+    [[nodiscard]] STEP printChart(const CHARTLAYOUT& layout, const PAGEFILE& file, KXJOB& job);
     [[nodiscard]] STEP printLabel(const std::string& path, int top);
     [[nodiscard]] STEP finish();
 

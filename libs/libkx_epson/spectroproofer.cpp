@@ -56,7 +56,7 @@ STEP run(const SPECTROPROOFER& printer, const MEASURINGOPTIONS& options, const L
     STEP step = session.open(printer.printer_name, address);
     if (step != STEP::DONE) return step;
     KXNotePrinterInReach(printer_id, true);  // not only when it has measured, which may take a day
-    step = session.printChart(layout, pages->print.files.front(), job.id);
+    step = session.printChart(layout, pages->print.files.front(), job);
     if (step != STEP::DONE) return step;
 
     if (const std::optional<std::string> cgats = session.measurement()) {

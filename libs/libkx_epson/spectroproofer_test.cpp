@@ -250,9 +250,11 @@ TEST_F(SpectroProofer, aStopEndsEveryWaitAndSoDoesSwitchingThePrinterOff)
         int switched_off;  // the result
     } cases[] = {
         {R"({"status": [1]})", "status", DELIVERY_BROKEN_OFF},
-        {R"({"final": []})", "endPage", DELIVERY_BROKEN_OFF},
+        {R"({"final": [], "play": [{"call": "status", "nth": 3, "times": 0, "result": 7}]})", "endPage",
+         DELIVERY_BROKEN_OFF},  // it has broken down
         {R"({"play": [{"call": "endPage", "times": 0, "result": "0x400002"}]})", "endPage", DELIVERY_BROKEN_OFF},
-        {R"({"final": ["0x520"]})", "drawLabel", 0},  // only the label is missing
+        {R"({"final": ["0x520"], "play": [{"call": "status", "nth": 4, "times": 0, "result": 7}]})", "drawLabel",
+         0},  // only the label is missing
     };
     for (const auto& c : cases)
         for (const bool stopped : {true, false}) {
@@ -272,7 +274,7 @@ TEST_F(SpectroProofer, aStopEndsEveryWaitAndSoDoesSwitchingThePrinterOff)
         }
 }
 
-TEST_F(SpectroProofer, aChartDriesOnWhenItsPrinterWasOffForAMoment)
+TEST_F(SpectroProofer, aChartDriesOnWhileItsPrinterIsSwitchedOff)
 {
     const SHORTPAUSES longer(100);  // ten seconds are one
     data.set(KIT, R"({"final": []})");
@@ -280,7 +282,7 @@ TEST_F(SpectroProofer, aChartDriesOnWhenItsPrinterWasOffForAMoment)
     std::future<int> result = std::async(std::launch::async, [&] { return deliver(job); });
     EXPECT_EQ(result.wait_for(1500ms), std::future_status::timeout);
     KXPutDBFileUsingId<TYPE_PRINTER>(printer, {});
-    EXPECT_EQ(result.wait_for(200ms), std::future_status::timeout);
+    EXPECT_EQ(result.wait_for(2s), std::future_status::timeout) << "its page would be printed twice";
     KXPutDBFileUsingId<TYPE_PRINTER>(printer, {.flags = PRINTER_ENABLED});
     EXPECT_EQ(result.wait_for(1500ms), std::future_status::timeout);
     KXAbort(abort);

@@ -27,10 +27,10 @@ const char* failureOf(Types::SolScanStatus status, std::chrono::steady_clock::du
 
 }  // namespace
 
-std::unique_ptr<SPECTROJOB> SPECTROJOB::startSpectroJob(const JOBSETUP& setup, const std::string& host,
+std::unique_ptr<SPECTROJOB> SPECTROJOB::startSpectroJob(const JOBSETUP& setup, HPLFPSolHandler& connection,
                                                         const ABORTFLAG& abort)
 {
-    std::unique_ptr<SPECTROJOB> job(new SPECTROJOB(abort));
+    std::unique_ptr<SPECTROJOB> job(new SPECTROJOB(connection, abort));
     if (job->select(setup) != 0) return nullptr;
     const DEVICE& device = job->device();
 
@@ -43,11 +43,11 @@ std::unique_ptr<SPECTROJOB> SPECTROJOB::startSpectroJob(const JOBSETUP& setup, c
     }
     job->sol_packer_ = packer;
     auto* const settings = job->adopt(*packer, [packer](const DEVICE& owner) { owner->discardSolPacker(packer); });
-    if (!settings || job->connection_.connect(host) != 0) return nullptr;
+    if (!settings) return nullptr;
 
     // The printer may keep this waiting, so other printers' jobs aren't locked out meanwhile.
     const auto ignore_progress = [](void*, unsigned long) {};
-    const unsigned result = packer->newJob(settings, &job->connection_, ignore_progress, job.get());
+    const unsigned result = packer->newJob(settings, &connection, ignore_progress, job.get());
     return job->begun(result) == 0 ? std::move(job) : nullptr;
 }
 
@@ -88,6 +88,8 @@ int SPECTROJOB::waitForSuccess(CLOCK& clock)
     return -1;
 }
 
+int SPECTROJOB::waitUntilPrinted(CLOCK& clock) { return isRunning() ? waitForSuccess(clock) : -1; }
+
 int SPECTROJOB::measureChart(RIPJOBPAGE& check, const std::string& instrument, CLOCK& clock)
 {
     constexpr unsigned flags = 3, scans_per_patch = 1;
@@ -96,7 +98,7 @@ int SPECTROJOB::measureChart(RIPJOBPAGE& check, const std::string& instrument, C
     const CALCHECKCHART& chart = *check.calcheck_chart;
     const auto patches = unsigned(chart.patches.size());
 
-    if (!isRunning() || waitForSuccess(clock) != 0 || clock.sleep(2s, abort_)) return -1;
+    if (clock.sleep(2s, abort_)) return -1;
     if (const unsigned result =
             sol_packer_->startMeasurement(flags, absolute, spectroXML(check).c_str(), chart.patches_per_row, patches,
                                           measurement_type, stabilization, scans_per_patch)) {

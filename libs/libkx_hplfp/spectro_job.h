@@ -8,22 +8,24 @@ namespace hplfp {
 
 class SPECTROJOB final : public PACKEDJOB {
 public:
-    // The flag ends every wait for the printer, and outlives the job. Null after logging, or after a stop.
-    static std::unique_ptr<SPECTROJOB> startSpectroJob(const JOBSETUP& setup, const std::string& host,
+    // The flag ends every wait for the printer. It and the connection, which is open, outlive the job. Null after
+    // logging, or after a stop.
+    static std::unique_ptr<SPECTROJOB> startSpectroJob(const JOBSETUP& setup, HPLFPSolHandler& connection,
                                                        const ABORTFLAG& abort);
     ~SPECTROJOB() override;
 
-    // After the page: waits until it is printed, has it measured and replaces the results of `check`, the chart page
-    // that findChartPages gave. That takes as long as the printer reports work. -1 after logging, or after a stop.
+    // These follow the page, and take as long as the printer reports work. -1 after logging, or after a stop.
+    int waitUntilPrinted(CLOCK& clock);
+    // Replaces the results of `check`, the chart page that findChartPages gave.
     int measureChart(RIPJOBPAGE& check, const std::string& instrument, CLOCK& clock);
 
 private:
-    explicit SPECTROJOB(const ABORTFLAG& abort) : abort_(abort), connection_(abort) {}
+    SPECTROJOB(HPLFPSolHandler& connection, const ABORTFLAG& abort) : abort_(abort), connection_(connection) {}
     int checkSink() const override;
     int waitForSuccess(CLOCK& clock);
 
     const ABORTFLAG& abort_;
-    HPLFPSolHandler connection_;
+    HPLFPSolHandler& connection_;
     HPLFPSDK::ISolPacker* sol_packer_ = nullptr;
 };
 

@@ -17,12 +17,15 @@ protected:
     // Prints a white page of that size and has it measured.
     int measure(TESTCLOCK& clock, unsigned size = 16)
     {
-        const auto job = SPECTROJOB::startSpectroJob({.model = model, .options = options}, printer.address, clock.stop);
+        HPLFPSolHandler connection(clock.stop);
+        if (connection.connect(printer.address) != 0) return -1;
+        const auto job = SPECTROJOB::startSpectroJob({.model = model, .options = options}, connection, clock.stop);
         if (!job || job->startPage(size, size) != 0) return -1;
         const std::vector<std::uint8_t> line(3 * size, 255);
         for (unsigned y = 0; y < size; ++y)
             if (job->writeScanline(line.data()) != 0) return -1;
-        if (job->endPage() != 0 || job->measureChart(check, "Z9", clock) != 0) return -1;
+        if (job->endPage() != 0 || job->waitUntilPrinted(clock) != 0) return -1;
+        if (job->measureChart(check, "Z9", clock) != 0) return -1;
         return job->endJob();
     }
 

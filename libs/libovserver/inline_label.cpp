@@ -2,8 +2,10 @@
 #include "libs/libovserver/inline_label.h"
 
 #include "kxlib/colour/spaces.h"
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/output/paperprofile.h"
 
 #include <algorithm>
@@ -36,6 +38,11 @@ std::optional<CHARTPAGES> findChartPages(KXJOB& job)
     else if (!hasResolution(*print)) KXLOG(LOG_LEVEL_ERROR, "Job %s has an unfofigured print resolution", name);
     else return CHARTPAGES{*chart, *print};
     return std::nullopt;
+}
+
+void notePrintedPage(KXJOB& job)
+{
+    if (!isCalcheckChart(job)) KXJobCopyPrinted(job);
 }
 
 bool takesInlineLabel(const KXJOB& job) { return !(job.flags & JOB_NO_INLINE_LABEL); }

@@ -15,6 +15,10 @@ struct CHARTPAGES {           // both are the job's
 };
 std::optional<CHARTPAGES> findChartPages(KXJOB& job);
 
+// The page is out, but its chart must still dry and be measured, which may take a day. From here on neither a stop nor
+// a kill prints the page again, unless it is nothing but the chart.
+void notePrintedPage(KXJOB& job);
+
 // Profiling and calibration charts never get a label.
 bool takesInlineLabel(const KXJOB& job);
 

@@ -54,7 +54,10 @@ PEER hearAnswers(int socket, std::chrono::milliseconds atMost)
 // It also ends when the printer takes what lies in our buffers.
 class SOCKETSTANDSTILL : public STANDSTILL {
 public:
-    SOCKETSTANDSTILL(int printer_id, int socket) : STANDSTILL(printer_id), socket_(socket) {}
+    SOCKETSTANDSTILL(int printer_id, const std::string& address, int socket)
+        : STANDSTILL(printer_id, address), socket_(socket)
+    {
+    }
 
     bool isFinal()
     {
@@ -145,7 +148,7 @@ int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const AB
     printer.dropUnsentAtEnd(true);
     KXNotePrinterInReach(printer_id, true);  // not only when it has printed, which may take an hour
     std::vector<char> block(256 << 10);
-    SOCKETSTANDSTILL standstill(printer_id, printer.socket);
+    SOCKETSTANDSTILL standstill(printer_id, destination->address, printer.socket);
     bool sent = true;
     for (std::size_t size; sent && (size = std::fread(block.data(), 1, block.size(), file.get())) > 0;)
         sent = send(printer.socket, block.data(), size, standstill, abort);

@@ -1,5 +1,6 @@
 // Handing in, watching and steering jobs.
 #include "kxapp/owner.h"
+#include "kxlib/files/files.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/json.h"
 #include "kxlib/items/output.h"
@@ -458,12 +459,11 @@ fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job, const RIPJOBP
         const DESTINATION destination = itemOf(server, printer.destination_key);
         if (destination.plugin_file_name != "folder.so") return {};
         const USERGUI settings = itemOf(server, destination.settings_key);
+        const std::string name = MakeValidFilename(job.name) + "_" + std::to_string(job.id) +
+                                 fs::path(print.files.front().path).extension().string();
+        const fs::path delivered = fs::path(KXGetVariables()->root) / optionText(&settings, 1) / name;
         std::error_code error;
-        for (const auto& entry :
-             fs::directory_iterator(fs::path(KXGetVariables()->root) / optionText(&settings, 1), error))
-            if (entry.path().stem().string().ends_with("_" + std::to_string(job.id)) &&
-                entry.path().extension() == fs::path(print.files.front().path).extension())
-                return entry.path();
+        if (fs::exists(delivered, error)) return delivered;
     } catch (const SERVERERROR&) {
     }
     return {};

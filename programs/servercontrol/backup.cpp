@@ -132,6 +132,9 @@ BACKUPRESULT writeBackup(const std::string& file, const std::function<bool(int s
         InitialiseDatabase(false, KXDB_READER, {});
     });
 
+    // A damaged store would be of no use when the backup is needed. Only the store's owner repairs it.
+    if (InitialiseDatabase(false, KXDB_OWNER, {}) != 0) return BACKUPRESULT::FAILED;
+    KXCloseDB();
     paxFile archive;
     if (archive.openForWrite(plain) != 0) return BACKUPRESULT::FAILED;
     bool cancelled = false;

@@ -136,6 +136,23 @@ TEST_F(Backup, aRestoreNeverSetsTheJobNumbersBack)
     }
 }
 
+TEST_F(Backup, aDamagedStoreIsRepairedFirst)
+{
+    installation.start();
+    installation.client("rename pagesetup SC-P9000 Posters");
+    installation.end(SIGTERM);
+    KXCloseDB();
+    std::fstream store("lib/defaultkx.dbd/items.sqlite", std::ios::in | std::ios::out | std::ios::binary);
+    store.seekp(4096) << std::string(8192, '?') << std::flush;
+    ASSERT_EQ(write(), BACKUPRESULT::WRITTEN);
+
+    INSTALLATION fresh;
+    enter(fresh);
+    EXPECT_EQ(restoreBackup(file), RESTORERESULT::RESTORED);
+    fresh.start();
+    EXPECT_THAT(fresh.client("items pagesetup"), HasSubstr("Posters"));
+}
+
 TEST_F(Backup, anOlderOneWithoutLogosLeavesThoseOfTheInstallation)
 {
     fs::remove_all("lib/logos");

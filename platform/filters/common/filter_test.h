@@ -24,6 +24,7 @@ inline std::ostream& operator<<(std::ostream& out, const PIXEL& pixel)
 struct DRAWN {
     RIPJOBPAGE page;
     std::vector<std::unique_ptr<SCANLINEBUF>> lines;
+    unsigned copies = 1;
     PIXEL at(unsigned x, unsigned y) const
     {
         PIXEL pixel;
@@ -78,6 +79,7 @@ protected:
             result = filter.bind<decltype(InputFilterGetNextPageInfo)>("InputFilterGetNextPageInfo")(
                 handle, job, pagesetup, object, drawn.page);
             if (result != 0) break;
+            drawn.copies = object.copies;
             const bool alpha = drawn.page.files.at(0).flags & PAGEFILE_ALPHA;
             const SCANLINEBUF format{.width = drawn.page.width,
                                      .bits = drawn.page.bits.at(0),

@@ -179,8 +179,9 @@ void chooseColours(DRAWING& drawing, const PAGESETUP& pagesetup)
     const IMAGINGCOLOURS colours = imagingColoursOf(pagesetup);
     drawing.rgb = colours.in_light;
     drawing.black_ink_is_black = colours.black_ink_is_black;
-    // Whether PostScript uses spot colours shows only while it is drawn.
-    drawing.spots = !drawing.rgb || !colours.spot_plates.empty();
+    // Whether PostScript uses spot colours shows only while it is drawn. With plates, all its pages would go through
+    // the press profile, so a colour list doesn't count there.
+    drawing.spots = !drawing.rgb || !pagesetup.device_spots.empty();
     // PostScript can switch off the announcement of the page's size that 16 bits need.
     if (drawing.postscript && drawing.inRgb()) drawing.bits = 8;
 }
@@ -191,7 +192,9 @@ PDFPLATES platesFor(const KXJOB& job, const PAGESETUP& pagesetup, bool rgb)
     PDFPLATES plates{.kind = rgb ? PDFPLATES::PRINTER_INKS : PDFPLATES::SPOTS, .in_light = rgb};
     if (pagesetup.options2 & OPTION2_SCREENPRINT || job.flags & JOB_ICC_TARGET || hasMulticolourProfile(pagesetup))
         plates.kind = PDFPLATES::ALL;
-    for (const CMYKCOLOUR& spot : pagesetup.device_spots) plates.printer_inks.push_back(spot.name);
+    if (rgb) plates.printer_inks = imagingColoursOf(pagesetup).spot_plates;
+    else
+        for (const CMYKCOLOUR& spot : pagesetup.device_spots) plates.printer_inks.push_back(spot.name);
     return plates;
 }
 
@@ -287,8 +290,9 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     return reader->startDrawing() ? reader.release() : nullptr;
 }
 
-int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
+int nextPage(READER& reader, const PAGESETUP& pagesetup, InputFilterObject& object, RIPJOBPAGE& page)
 {
+    constexpr unsigned most_copies = 9999;  // of a page: a document may ask for any number
     DRAWNPAGE drawn;
     const int result = reader.nextPage(drawn);
     if (result == 1 && reader.page < reader.promised) {
@@ -299,6 +303,7 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
     if (result != 0) return result;
     reader.page = drawn.number;
     reader.lines_left = drawn.height;
+    object.copies = std::clamp(drawn.copies, 1u, most_copies);
     page = {};
     page.width = drawn.width;
     page.height = drawn.height;
@@ -364,9 +369,9 @@ void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilte
     return guarded<void*>(nullptr, [&] { return openReader(job, pagesetup, object, x_resolution, y_resolution); });
 }
 
-int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, InputFilterObject&, RIPJOBPAGE& page)
+int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, InputFilterObject& object, RIPJOBPAGE& page)
 {
-    return guarded(-1, [&] { return nextPage(*static_cast<READER*>(handle), pagesetup, page); });
+    return guarded(-1, [&] { return nextPage(*static_cast<READER*>(handle), pagesetup, object, page); });
 }
 
 int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)

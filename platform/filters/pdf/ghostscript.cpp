@@ -218,6 +218,7 @@ bool GHOSTSCRIPT::handOver()
 int GHOSTSCRIPT::readHead(DRAWNPAGE& page)
 {
     page.number = page_;
+    page.copies = messages_.copies(page_);
     page.rgb = drawing_.inRgb() && !to_inks_;
     planes_ = page.rgb ? 3 : 4;
     const int head = drawing_.spots        ? readPsdHead(page)

@@ -17,7 +17,7 @@
 #include <vector>
 
 struct DRAWNPAGE {
-    unsigned number = 0, width = 0, height = 0;
+    unsigned number = 0, width = 0, height = 0, copies = 1;
     bool rgb = false;
     std::vector<CMYKCOLOUR> spots;  // their plates follow C, M, Y, K
 };

@@ -15,6 +15,20 @@ const char* const announce_pages = R"(
     } if
 } >> setpagedevice)";
 
+// Print clients write the number of copies into their PostScript, and Ghostscript would draw each copy as a page of its
+// own: it would be printed on the back of the one before, and after a stop the document would go on too far behind.
+// A document with an EndPage of its own is still drawn so. What a document says itself, as those of Windows do behind
+// each page, may wait in a buffer or end in the middle of a line.
+const char* const tell_copies = R"(
+<< /EndPage {  % number reason -> whether it is printed
+    exch pop 2 ne dup {
+        flush (%stderr) (w) file dup (\n@copies ) writestring
+        dup currentpagedevice /NumCopies get dup null eq { pop #copies } if 0 .max
+        20 string cvs writestring dup (\n) writestring flushfile
+        currentdevice null false mark /.IgnoreNumCopies true .putdeviceparamsonly pop pop
+    } if
+} bind >> setpagedevice)";
+
 // Ghostscript then sets the device up once more and forgets where the picture's corner is.
 const char* const keep_eps_corner = R"(
 << /Install {  % ->

@@ -86,7 +86,7 @@ constexpr COMPLAINT complaints[] = {  // words, level, said
 };
 // clang-format on
 
-// Its first lines, its search for fonts, and what it gets over without harm.
+// Its first lines, its search for fonts, what it gets over without harm, and what documents of Windows count.
 bool isChatter(std::string_view line)
 {
     return isBanner(line) ||
@@ -95,7 +95,7 @@ bool isChatter(std::string_view line)
                                   "**** Warning: cannot process embedded stream for font",
                                   "**** Attempting to load a substitute font", "Didn't find this font",
                                   "Graphics library error", "Couldn't find named resource",
-                                  "openjpeg warning: unspec CS", "\t"}) ||
+                                  "openjpeg warning: unspec CS", "%%[Page: ", "%%[LastPage]", "\t"}) ||
            holdsOneOf(line, {"pdfi warning", "pdfi error", "using the legacy PDF interpreter", "thread->band"});
 }
 
@@ -126,6 +126,10 @@ void MESSAGES::understand(const std::string& line)
             sizes_.emplace_back(width, height);
             return;
         }
+    } else if (std::sscanf(line.c_str(), "@copies %u", &number) == 1) {
+        constexpr std::size_t most_pages = 0xFFFF;  // it could say this without end, too
+        if (copies_.size() < most_pages) copies_.push_back(number);
+        return;
     }
     const std::size_t text = line.find_first_not_of(" \t");
     if (text == std::string::npos) return;

@@ -26,6 +26,13 @@ public:
     bool losesFont(unsigned page) const { return page >= font_lost_; }
     void forgetLostFont() { font_lost_ = NO_PAGE; }
 
+    // Once a number has come, Ghostscript repeats no page. The last one also holds where an EndPage of the document's
+    // own keeps the next ones back.
+    unsigned copies(unsigned page) const
+    {
+        return copies_.empty() ? 1 : copies_[std::min<std::size_t>(page, copies_.size()) - 1];
+    }
+
     // Width and height of the next page, where its pixels come without them; 0: they haven't been said.
     std::pair<unsigned, unsigned> nextSize();
 
@@ -52,4 +59,5 @@ private:
     std::map<std::pair<unsigned, std::string>, unsigned> missing_;  // characters, by page and font that lacks them
     std::set<unsigned> failed_, lossy_;                 // pages that can't be printed, and pages that lack something
     std::vector<std::pair<unsigned, unsigned>> sizes_;  // announced, not yet taken (16 bits without spots)
+    std::vector<unsigned> copies_;                      // that PostScript asks for, from its first page on
 };

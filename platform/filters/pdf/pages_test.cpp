@@ -118,3 +118,20 @@ TEST_F(PdfFilter, drawsPostScript)
         }
     }
 }
+
+// The document goes on at its second page, as after a stop.
+TEST_F(PdfFilter, drawsAPageOnceHoweverManyCopiesPostScriptAsksFor)
+{
+    job.flags2 = JOB2_PAGE_RANGE;
+    job.input_pages = {RIPJOBPAGE{.page_number = 2 << 16 | 0xFFFF}};
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(draw("%!PS\n<</PageSize[8 4]/NumCopies 3>>setpagedevice showpage (a word) print flush showpage "
+                   "<</NumCopies null>>setpagedevice /#copies 2 def showpage "
+                   "<</EndPage {exch pop 2 ne}>>setpagedevice showpage\n",
+                   pages),
+              1);
+    ASSERT_EQ(pages.size(), 3u);
+    EXPECT_EQ(pages[0].copies, 3u);
+    EXPECT_EQ(pages[1].copies, 2u);
+    EXPECT_EQ(pages[2].copies, 2u);
+}

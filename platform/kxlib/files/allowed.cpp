@@ -37,13 +37,16 @@ std::vector<std::string> allowedDirectories()
 
 fs::path resolvedPath(const fs::path& path, int most_links)
 {
+    if (most_links < 0) return {};
     std::error_code error;
-    const fs::path real = fs::weakly_canonical(fs::absolute(path, error), error);
-    for (fs::path link = real; most_links > 0 && link.has_relative_path(); link = link.parent_path())
-        if (fs::is_symlink(link, error))
+    const fs::path whole = fs::absolute(path, error);
+    fs::path real = fs::weakly_canonical(whole, error), link;
+    if (error) real = whole;  // a network drive may give errors while it is away
+    for (const fs::path& name : real)
+        if (fs::is_symlink(link /= name, error))
             return resolvedPath(link.parent_path() / fs::read_symlink(link, error) / real.lexically_relative(link),
                                 most_links - 1);
-    return real.has_filename() ? real : real.parent_path();
+    return (real.lexically_normal() / "").parent_path();
 }
 
 }  // namespace
@@ -57,7 +60,13 @@ fs::path resolvedPath(const fs::path& path)
 std::string allowedPath(const std::string& path)
 {
     const fs::path real = resolved(path);
-    for (const std::string& directory : allowedDirectories()) {
+    std::vector<std::string> directories = allowedDirectories();
+    // First the one that the path begins with: others may be on network drives that hang.
+    std::ranges::stable_partition(directories, [&](const std::string& directory) {
+        std::error_code error;
+        return (real / "").native().starts_with((fs::absolute(directory, error) / "").native());
+    });
+    for (const std::string& directory : directories) {
         const fs::path root = resolved(directory);
         if (!root.empty() && std::mismatch(root.begin(), root.end(), real.begin(), real.end()).first == root.end())
             return real;

@@ -81,7 +81,7 @@ template <class Make> std::string makeScratch(const std::string& base, const std
     const std::string folder = slash == std::string::npos ? "" : base.substr(0, slash + 1);
     const std::string name = base.substr(folder.size());
     for (int tries = 0; tries < 100; ++tries) {
-        const std::string end = '_' + std::to_string(AllocateUniqueNumber()) + extension;
+        const std::string end = SCRATCH_MARK + std::to_string(AllocateUniqueNumber()) + extension;
         const std::string path = folder + cutText(name, end.size() < 255 ? 255 - end.size() : 0) + end;
         if (make(path)) return path;
         if (errno == ENOENT && !folder.empty()) {

@@ -15,7 +15,9 @@
 unsigned AllocateUniqueNumber();  // etc/mktmp.seq
 unsigned AllocateJobNo();         // etc/jobid.seq
 
-// "<base>_<number><extension>", made exclusively; a missing folder on the way is made. Empty text: it can't be made.
+// "<base>_kxfile<number><extension>", made exclusively; a missing folder on the way is made. Empty text: it can't be
+// made. The mark tells our files from those that others keep in the same directory.
+constexpr const char* SCRATCH_MARK = "_kxfile";
 std::string GetScratchFile(const std::string& base, const std::string& extension);
 std::string GetScratchDirectory(const std::string& base, const std::string& extension);
 

@@ -68,7 +68,8 @@ enum : unsigned {  // KXJOB::flags2
     JOB2_DRAXEL_NEST = 0x40,        // a nested Draxel sheet, colours already converted: isDraxelNestedKXJOB
     JOB2_AUTOMATIC_CHECK = 0x80,    // a calibration check that no user looks at: a failure takes its printer offline
     JOB2_WITHOUT_LOGIN = 0x10000,   // came in where nobody logs in: its failure is kept and mailed within limits
-    JOB2_OWN_TICKET = 0x20000       // came with a job ticket of its own, which stays with it when it is moved
+    JOB2_OWN_TICKET = 0x20000,      // came with a job ticket of its own, which stays with it when it is moved
+    JOB2_REST_FAILED = 0x40000      // failed, with all that is left of its document: that can't be read any further
 };
 
 struct PAGEFILETYPE {    // format code pair of one plate; equal for a plain plate

@@ -63,11 +63,19 @@ std::shared_ptr<const KXJOB> ownRecord(KXJOB job, const JOBROW& row)
     return std::shared_ptr<const KXJOB>(new KXJOB(std::move(job)));
 }
 
-// Those in front stand in the order of their numbers.
-std::int64_t placeFor(unsigned id, bool in_front)
+// Those in front stand in the order of their numbers. A page to print shares the place of its document's others, since
+// documents that are drawn side by side would alternate.
+std::int64_t placeFor(const JOBROW& row, bool in_front)
 {
     constexpr std::int64_t before_others = before_all_jobs / 2;
-    return in_front ? before_others + id : ++q.last;
+    if (in_front) return before_others + row.id;
+    if (row.queue != QUEUE_PRINT) return ++q.last;
+    const std::lock_guard lock(q.mutex);
+    for (auto page = q.to_print.lower_bound(PAGEAGE({.document = row.document}));
+         page != q.to_print.end() && page->document == row.document; ++page)
+        if (const JOBROW& other = q.jobs.at(page->id).row; other.queue == QUEUE_PRINT && other.printer == row.printer)
+            return other.position;
+    return ++q.last;
 }
 
 // What is on disk now. With `mutex` held.
@@ -116,7 +124,7 @@ void finishPagesOfSheets(CHANGES& changes)
             if (!page || !isFinished(page->row.queue) || q.on_sheets.at(page_id) > 1) continue;
             const auto [finished, is_new] = changes.try_emplace(page_id, JOBCHANGE{.row = page->row});
             if (!is_new) continue;  // it goes elsewhere
-            finished->second.row->position = placeFor(page_id, false);
+            finished->second.row->position = ++q.last;
             finished->second.row->done = std::time(nullptr);
         }
     }
@@ -181,9 +189,10 @@ int jobqueue::change(const std::function<int()>& change)
 JOBCHANGE jobqueue::entering(KXJOB job, bool in_front)
 {
     holdUntilItHasPagesetup(job);
-    JOBROW row{.id = job.id, .queue = job.queue, .position = placeFor(job.id, in_front)};
+    JOBROW row{.id = job.id, .queue = job.queue};
     row.document = job.document ? job.document : job.id;
     takeOver(row, job);
+    row.position = placeFor(row, in_front);
     std::shared_ptr<const KXJOB> record = ownRecord(std::move(job), row);
     return {.row = std::move(row), .record = std::move(record)};
 }
@@ -210,7 +219,7 @@ JOBCHANGE jobqueue::changeOf(const KXJOB& job, KXQUEUE to, const KXJOBEDIT& edit
     if (to != KXQUEUE() && to != job.queue) {
         row.printer = KXJobPrinterId(record ? *record : job);
         row.queue = to;
-        row.position = placeFor(job.id, goesInFront(record ? *record : job, to));
+        row.position = placeFor(row, goesInFront(record ? *record : job, to));
         if (row.status == JOBSTATUS_ACTIVE || isFinished(to)) row.status = JOBSTATUS_WAITING;
         if (isFinished(to) && row.done == 0) row.done = std::time(nullptr);
         if (isFinished(to)) row.cancelled.reset();

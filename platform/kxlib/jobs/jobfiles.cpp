@@ -31,8 +31,10 @@ constexpr const char* scratch_directory = ".job";  // ending of GetScratchDirect
 
 std::string inside(const std::string& path)
 {
+    static const SERVERVARIABLES usual;  // earlier jobs have their files there when other directories were chosen since
     const SERVERVARIABLES& v = *KXGetVariables();
-    return KXResolveInside(path, std::array{v.spool_dir, v.print_dir, v.temp_dir, v.drop_dir});
+    return KXResolveInside(
+        path, std::array{v.spool_dir, v.print_dir, v.temp_dir, v.drop_dir, usual.spool_dir, usual.print_dir});
 }
 
 // Also for files that were taken in place.
@@ -66,13 +68,14 @@ void forgetFiles(RIPJOBPAGE& page)
 std::map<std::string, int> directory_locks;  // descriptors, by path
 
 // False: the daemon of another installation works in that directory too, and what looks left over may be its work. From
-// here on others hear the same of us.
-bool isOursAlone(const std::string& directory)
+// here on others hear the same of us. False the second time, too: several work directories may be one, and the
+// documents that were found there stay.
+bool mayClean(const std::string& directory)
 {
     std::error_code error;
     const auto [entry, is_new] = directory_locks.try_emplace(fs::weakly_canonical(directory, error), -1);
-    if (is_new) entry->second = ::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    const int lock = entry->second;
+    if (!is_new) return false;
+    const int lock = entry->second = ::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     const bool alone = ::flock(lock, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
     ::flock(lock, LOCK_SH);
     return alone;
@@ -82,7 +85,7 @@ bool isOursAlone(const std::string& directory)
 void emptyNodeDirectory(const std::string& directory)
 {
     std::error_code error;
-    if (isOursAlone(directory))
+    if (mayClean(directory))
         for (const auto& entry : fs::directory_iterator(directory, error)) fs::remove_all(entry, error);
 }
 
@@ -118,14 +121,17 @@ std::vector<std::string> documentsToBePrinted(const std::string& path)
 
 struct LEFTOVERS {  // what goes besides half-written files
     bool empty_files = false, scratch_files = false, scratch_directories = false, in_folders = false;
+    bool is_shared = false;                         // others may keep files there, too: only names with our mark count
     std::vector<std::string>* documents = nullptr;  // given: those that are still to be printed are added and stay
 };
 
-// As GetScratchFile gives them: with a number behind the last underscore before an ending.
+bool isMarked(const std::string& name) { return name.find(SCRATCH_MARK) != name.npos; }
+
+// As GetScratchFile gives them. Earlier versions put no mark before the number, and neither do cameras.
 bool isScratchName(const std::string& name)
 {
     static const std::regex pattern(R"(.*_\d+(\..*)?)");
-    return std::regex_match(name, pattern);
+    return isMarked(name) || std::regex_match(name, pattern);
 }
 
 // These directories hold the files of all finished jobs, so the disk is asked only about the few that might go.
@@ -143,14 +149,14 @@ void removeLeftoversIn(const std::string& directory, LEFTOVERS kinds,
             entry->d_type == DT_UNKNOWN ? fs::is_directory(fs::symlink_status(path(), error)) : entry->d_type == DT_DIR;
         const bool scratch = folder && name.ends_with(scratch_directory);
         if (folder && !scratch) {  // of a way in, or of a node that runs
-            if (kinds.in_folders && '/' + name != NODE_DIRECTORY) {
+            if (kinds.in_folders && '/' + name != NODE_DIRECTORY && (!kinds.is_shared || name == "drop")) {
                 LEFTOVERS inside_it = kinds;
                 inside_it.scratch_directories = false;
                 removeLeftoversIn(path(), inside_it, named);
             }
             continue;
         }
-        if (named(name)) continue;
+        if ((kinds.is_shared && !isMarked(name)) || named(name)) continue;
         if (kinds.documents) {
             const std::vector<std::string> documents = documentsToBePrinted(path());
             kinds.documents->insert(kinds.documents->end(), documents.begin(), documents.end());
@@ -285,7 +291,7 @@ std::vector<std::string> removeLeftovers(bool of_work, const std::function<bool(
         runningAsSlave() ? emptyNodeDirectory(*directory) : removeNodeDirectory(*directory);
     std::vector<std::string> documents;
     if (runningAsSlave()) return documents;
-    const struct {
+    struct {
         const std::string& directory;
         LEFTOVERS kinds;
     } places[] = {
@@ -298,8 +304,10 @@ std::vector<std::string> removeLeftovers(bool of_work, const std::function<bool(
         {v.print_dir, {.scratch_files = of_work, .in_folders = of_work}},
         {v.temp_dir, {.scratch_directories = true}},
     };
-    for (const auto& [directory, kinds] : places)
-        if (isOursAlone(directory)) removeLeftoversIn(directory, kinds, named);
+    for (auto& [directory, kinds] : places) {
+        kinds.is_shared = KXResolveInside(directory, std::array{v.root}).empty();
+        if (mayClean(directory)) removeLeftoversIn(directory, kinds, named);
+    }
     return documents;
 }
 

@@ -28,6 +28,7 @@ void markAsPrinted(const std::string& document);
 // Removes half-written files, empty spool files and scratch directories. After a stop or kill in the middle of work
 // also what the spool and the print directory hold under a scratch file's name: it had arrived or was made, and not yet
 // entered in its job. `named`: a job names a file of that name, or one in a directory of that name. Gives the documents
-// that no job names although they are still to be printed; they stay.
+// that no job names although they are still to be printed; they stay. So does all that others keep in such a directory
+// outside the installation.
 std::vector<std::string> removeLeftovers(bool of_work, const std::function<bool(const std::string& name)>& named);
 void leaveWorkDirectories();  // from removeLeftovers until then, no other daemon removes any there

@@ -79,7 +79,7 @@ struct KXJOBCHANGE {
 int KXJobsChange(const std::vector<KXJOBCHANGE>& changes, std::vector<KXJOB> further = {});
 // The step is done. Finished jobs make room for what the next one writes. -1: the job is gone, or the document that has
 // arrived can't be put on the disk.
-int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further = {});
+int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further = {}, const KXJOBEDIT& edit = {});
 int KXJobPlotPushToPrintQueue(unsigned id);  // as a plot file; -1 also without a received file or a printer
 // with its files; a received file goes with the last job that names it
 int KXJobRemove(unsigned id, bool input_files = true);

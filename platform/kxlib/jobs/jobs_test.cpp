@@ -1,5 +1,6 @@
 #include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/testing/jobs_fixture.h"
 
@@ -173,7 +174,7 @@ TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)
         {"gave way and is imaged again", QUEUE_IMAGE, JOBSTATUS_WAITING, 3},
         {"has failed", QUEUE_RENDER, JOBSTATUS_FAILED, 2},
         {"is held", QUEUE_PRINT, JOBSTATUS_HELD, 2},
-        {"came last", QUEUE_PRINT, JOBSTATUS_WAITING, 3},
+        {"came last", QUEUE_PRINT, JOBSTATUS_WAITING, 1},
         {"is printed", QUEUE_DONE, JOBSTATUS_WAITING, 2},
     };
     for (const auto& c : cases) {
@@ -184,6 +185,18 @@ TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)
     KXJobRemove(3);
     for (const unsigned film : {4, 5}) add(film, QUEUE_PRINT, JOBSTATUS_WAITING, book, 1);
     EXPECT_EQ(KXJobGetNextToPrint(5)->id, 4u) << "the films of a page have higher numbers than the page after it";
+
+    constexpr unsigned labels = 300;  // on sheets of a template, which have no file
+    for (const unsigned page : {2, 1}) {
+        KXJOB sheet = jobIn(page == 1 ? QUEUE_RENDER : QUEUE_PRINT, 5 + page);
+        sheet.printer_id = 6;
+        sheet.document = labels;
+        sheet.document_page = page;
+        KXJobAddToQueue(sheet);
+    }
+    EXPECT_FALSE(KXJobGetNextToPrint(6)) << "the sheet of the first page is still to be rendered";
+    KXJobUpdate(6, [](KXJOB& sheet) { sheet.waits_for = room_on_the_disk; });
+    EXPECT_TRUE(KXJobGetNextToPrint(6)) << "which may need the room that this one takes";
 }
 
 TEST_F(Jobs, thoseInFrontKeepTheirOrder)
@@ -330,6 +343,34 @@ TEST_F(Jobs, cancelledOnesEndAsSoonAsNobodyWorksOnThem)
     EXPECT_EQ(KXJobCancel(1), -1);
 }
 
+TEST_F(Jobs, aSheetThatIsCancelledEndsItsPagesUnlessTheyStandOnAnother)
+{
+    for (const unsigned page : {1, 2, 3}) KXJobAddToQueue(withFile(jobIn(QUEUE_NESTED, page), file("spool/page"), 7));
+    const auto addSheet = [](unsigned id, KXQUEUE queue, std::vector<unsigned> pages) {
+        KXJOB sheet = jobIn(queue, id);
+        for (const unsigned page : pages) sheet.output_pages.push_back({.type = PAGE_NEST, .page_number = page});
+        KXJobAddToQueue(sheet);
+    };
+    addSheet(4, QUEUE_PRINT, {1, 2});
+    addSheet(5, QUEUE_PRINT, {2});
+    addSheet(6, QUEUE_DONE, {3});
+    const auto queues = [] {
+        std::vector<KXQUEUE> queues;
+        for (const unsigned page : {1, 2, 3}) queues.push_back(KXJobFindByJobIDReadonly(page)->queue);
+        return queues;
+    };
+    KXJobCancel(6);  // it was printed, and somebody tidies up
+    KXJobCancel(4);
+    EXPECT_EQ(queues(), (std::vector{QUEUE_DONE, QUEUE_NESTED, QUEUE_NESTED}));
+    ABORTFLAG abort = 0;
+    KXJobTake(*KXJobFindByJobIDReadonly(5), abort);
+    KXJobCancel(5);
+    EXPECT_EQ(queues(), (std::vector{QUEUE_DONE, QUEUE_NESTED, QUEUE_NESTED})) << "it may still be printed";
+    KXJobSetStatus(5, JOBSTATUS_WAITING);
+    EXPECT_EQ(queues(), (std::vector{QUEUE_DONE, QUEUE_DONE, QUEUE_NESTED}));
+    EXPECT_EQ(KXJobFindByJobIDReadonly(1)->percent, 0u) << "as other cancelled jobs";
+}
+
 TEST_F(Jobs, aCancelEndsAPageOrItsDocument)
 {
     ABORTFLAG abort = 0;
@@ -357,6 +398,12 @@ TEST_F(Jobs, aCancelEndsAPageOrItsDocument)
     EXPECT_NE(abort, 0);
     KXJobSetStatus(fourth.id, JOBSTATUS_WAITING);
     EXPECT_TRUE(KXJobGetGenericQueue(QUEUE_IMAGE).empty());
+
+    page.id = AllocateJobNo();
+    page.status = JOBSTATUS_HELD;
+    KXJobAddToQueue(page);
+    KXJobCancel(page.id);
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_IMAGE).at(0)->status, JOBSTATUS_HELD) << "the next page isn't released by it";
 }
 
 TEST_F(Jobs, aCancelThatComesTooLateEndsWhatAJobHasBecome)
@@ -461,6 +508,11 @@ TEST_F(Jobs, filesGoWithTheLastJobThatNamesThem)
     KXJobAddToQueue(two);
     KXJOB in_place = withFile(jobIn(QUEUE_IMAGE, 3), allowed / "in_place.pdf", 7);
     in_place.input_pages[0].files.push_back({.path = outside / "in_place.pdf"});
+    // More links than the kernel follows at once, and the last one leads outside.
+    for (int link = 0; link <= 40; ++link)
+        fs::create_symlink(link < 40 ? "missing/../" + std::to_string(link + 1) : outside.string(),
+                           allowed / std::to_string(link));
+    in_place.input_pages[0].files.push_back({.path = allowed / "0/in_place.pdf"});
     in_place.flags = JOB_DELETE_INPUT_FILES;
     KXJobAddToQueue(in_place);
     file("drop/poster/last.pdf");

@@ -1,3 +1,4 @@
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/queue.h"
 #include "kxlib/log/log.h"
@@ -10,10 +11,10 @@ namespace {
 
 constexpr std::size_t most_asked_of_a_printer = 1000, no_limit = std::numeric_limits<std::size_t>::max();
 
-// A page by itself. Sheets have no received file.
+// A page by itself, or on its template's sheet. Other sheets have neither a received file nor a page.
 bool isPageToPrint(const JOBROW& row)
 {
-    return !row.received.empty() && row.status <= JOBSTATUS_WAITING &&
+    return (!row.received.empty() || row.page > 0) && row.status <= JOBSTATUS_WAITING &&
            (row.queue == QUEUE_IMAGE || row.queue == QUEUE_RENDER || row.queue == QUEUE_PRINT);
 }
 
@@ -63,14 +64,14 @@ std::shared_ptr<const KXJOB> firstWantedJob(KXQUEUE queue, int printer_id, Wante
     // Plot files go to it at once, and its driver has a say in the other two.
     const bool needs_printer = queue == QUEUE_AUTODETECT || queue == QUEUE_IMAGE || queue == QUEUE_RENDER;
     std::int64_t from = before_all_jobs;
+    unsigned id = 0;
     for (std::size_t asked = 0; asked < most_asked;) {
-        unsigned id = 0;
         {
             const std::lock_guard lock(q.mutex);
-            if (isQueue(queue) && !q.stopped[queue]) id = q.waiting.first(queue, printer_id, from);
+            id = isQueue(queue) && !q.stopped[queue] ? q.waiting.first(queue, printer_id, from, id + 1) : 0;
             if (id == 0) return nullptr;
             const JOBROW& row = q.jobs.at(id).row;
-            from = row.position + 1;
+            from = row.position;
             if (anotherSuspectRuns(row)) continue;
         }
         auto job = recordOf(id);
@@ -90,8 +91,11 @@ bool mustWaitForEarlierPage(unsigned id)
     if (!entry || !isPageToPrint(entry->row)) return false;
     const auto first = q.to_print.lower_bound(PAGEAGE({.document = entry->row.document}));
     return std::any_of(first, q.to_print.find(PAGEAGE(entry->row)), [&](const PAGEAGE& earlier) {
-        const JOBROW& other = q.jobs.at(earlier.id).row;
-        return other.queue != QUEUE_PRINT || other.printer == entry->row.printer;
+        const ENTRY& other = q.jobs.at(earlier.id);
+        // That may need the room of a template's sheet, which can't give way to it as pages do.
+        const bool lacks_room = other.record && other.record->waits_for == room_on_the_disk;
+        if (lacks_room && entry->row.received.empty()) return false;
+        return other.row.queue != QUEUE_PRINT || other.row.printer == entry->row.printer;
     });
 }
 
@@ -120,9 +124,9 @@ void jobqueue::JOBORDER::remove(const JOBROW& row)
     for (const int printer : listsOf(row)) places_.erase({row.queue, printer, row.position, row.id});
 }
 
-unsigned jobqueue::JOBORDER::first(KXQUEUE queue, int printer, std::int64_t from) const
+unsigned jobqueue::JOBORDER::first(KXQUEUE queue, int printer, std::int64_t from, unsigned from_id) const
 {
-    const auto place = places_.lower_bound({queue, printer, from, 0});
+    const auto place = places_.lower_bound({queue, printer, from, from_id});
     return place != places_.end() && place->queue == queue && place->printer == printer ? place->id : 0;
 }
 

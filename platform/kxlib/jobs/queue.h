@@ -41,7 +41,8 @@ class JOBORDER {
 public:
     void add(const JOBROW& row);
     void remove(const JOBROW& row);
-    unsigned first(KXQUEUE queue, int printer, std::int64_t from = before_all_jobs) const;  // 0 = none
+    // 0: none. Several may share a position.
+    unsigned first(KXQUEUE queue, int printer, std::int64_t from = before_all_jobs, unsigned from_id = 0) const;
     std::vector<unsigned> ids(KXQUEUE queue, int printer) const;
     std::vector<int> printers(KXQUEUE queue) const;  // that have jobs there
 

@@ -168,11 +168,13 @@ private:
 // These were accepted, but the queue has lost their jobs.
 void queueLostDocuments(const std::vector<std::string>& documents)
 {
+    OWNERSHIP owner = createOwnershipUsingSystemSettings();
+    owner.mask &= 0770;  // nobody knows any more who might read them
     CHANGES lost;
     for (const std::string& path : documents) {
         std::error_code error;
         const std::uintmax_t size = std::filesystem::file_size(path, error);
-        KXJOB job{.ownership = createOwnershipUsingSystemSettings(),
+        KXJOB job{.ownership = owner,
                   .name = std::filesystem::path(path).stem(),
                   .id = AllocateJobNo(),
                   .queue = QUEUE_AUTODETECT,

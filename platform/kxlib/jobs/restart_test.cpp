@@ -1,3 +1,4 @@
+#include "kxlib/files/files.h"
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobfiles.h"
@@ -187,7 +188,7 @@ TEST_F(Jobs, documentsThatNobodyHasPrintedOutliveTheirQueue)
          },
          true},
     };
-    unsigned id = 0;
+    unsigned id = 1000;  // none that the queue gives to a next page
     for (const auto& c : cases) {
         KXJOB job = withFile(jobIn(QUEUE_SPOOL, ++id, JOBSTATUS_ACTIVE), file(c.path), 7);
         if (fs::path(c.path).filename() == "fetched.ps") job.inputfilter_key = KXKEY_ELEMENT{1, 1};
@@ -236,6 +237,37 @@ TEST_F(Jobs, leftoversOfACrashGo)
     restart();
     for (const char* const path : stay) EXPECT_TRUE(fs::exists(path)) << path;
     for (const char* const path : go) EXPECT_FALSE(fs::exists(path)) << path;
+}
+
+TEST_F(Jobs, whatOthersKeepInAWorkDirectoryStays)
+{
+    KXJOB earlier = jobIn(QUEUE_DONE, AllocateJobNo());
+    earlier.rendered_preview = file("raster/preview_1.ovg");
+    KXJobAddToQueue(earlier);
+    const std::string disk = root.string() + "_disk";
+    KXReadConfiguration(file("etc/moved.conf", "spool_directory = " + disk + "\nprint_directory = " + disk +
+                                                   "\nproduction_temp_directory = " + disk));
+
+    const std::string lost = file(GetScratchFile(disk + "/poster", ".pdf")), contract = disk + "/contract_3.pdf",
+                      left[] = {file(GetScratchFile(disk + "/drop/file", ".pdf")),
+                                file(GetScratchFile(disk + "/poster", ".prn")),
+                                GetScratchDirectory(disk + "/page", ".job")},
+                      of_others[] = {contract, disk + "/IMG_2041.jpg", disk + "/film.part",
+                                     disk + "/offers/offer_12.pdf", disk + "/nightly.job/list"};
+    for (const std::string& path : of_others) file(path);
+    for (const std::string& path : {lost, contract}) fs::permissions(path, fs::perms::owner_read);
+    restartAfterCrash();
+    for (const std::string& path : of_others) EXPECT_TRUE(fs::exists(path)) << path;
+    for (const std::string& path : left) EXPECT_FALSE(fs::exists(path)) << path;
+    std::vector<std::string> held;
+    for (const auto& job : KXJobGetGenericQueue(QUEUE_AUTODETECT)) held.push_back(receivedFile(*job).path);
+    EXPECT_EQ(held, std::vector{lost});
+    EXPECT_TRUE(fs::exists(lost));
+
+    KXJobRemove(earlier.id);
+    EXPECT_FALSE(fs::exists("raster/preview_1.ovg")) << "from before the move";
+    KXReadConfiguration("etc/kx.conf");
+    fs::remove_all(disk);
 }
 
 TEST_F(Jobs, ofAnEarlierVersionFindTheirDocument)

@@ -182,7 +182,7 @@ std::set<KXKEY_ELEMENT> jobqueue::poolsThatSpare(int printer_id)
     return pools;
 }
 
-int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
+int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further, const KXJOBEDIT& edit)
 {
     const std::shared_ptr<const KXJOB> job_before = recordOf(id);
     const bool has_arrived = job_before && job_before->queue == QUEUE_SPOOL;
@@ -192,7 +192,7 @@ int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further)
     if (has_arrived && !was_fetched && KXSyncJobs() != 0) return -1;
     std::vector<KXJOB> added;
     if (further) added.push_back(std::move(*further));
-    if (KXJobsChange({{.id = id, .to = along_its_route}}, std::move(added)) != 0) return -1;
+    if (KXJobsChange({{.id = id, .to = along_its_route, .edit = edit}}, std::move(added)) != 0) return -1;
     if (was_fetched) KXSyncJobs();  // until then a start would fetch it again
     const std::optional<JOBROW> row = runningAsSlave() ? std::nullopt : rowOf(id);
     const bool writes = row && (row->queue == QUEUE_IMAGE || row->queue == QUEUE_RENDER);

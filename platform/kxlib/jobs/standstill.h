@@ -6,17 +6,21 @@
 #include "kxlib/threads/device_time.h"
 
 // A printer that is out of paper takes nothing for hours and then goes on; sent again, its page would be printed twice.
-// One that was switched off here meanwhile is given up.
+// One that was switched off here meanwhile, or has got another address, is given up.
 class STANDSTILL {
 public:
-    explicit STANDSTILL(int printer_id) : printer_id_(printer_id) {}
+    // Without an address it doesn't matter where the printer is.
+    explicit STANDSTILL(int printer_id, std::string address = {})
+        : printer_id_(printer_id), address_(std::move(address))
+    {
+    }
 
     void end() { since_ = CLOCK::now(); }  // the printer has taken data
     // Once it is, it stays so, also when the printer is switched on again.
     bool isFinal()
     {
         if (final_ || CLOCK::now() - since_ < deviceTime(std::chrono::seconds(10))) return final_;
-        return final_ = !isSwitchedOn();
+        return final_ = !isSwitchedOn() || hasMoved();
     }
     // For printers that take no data while they measure a chart: the time counts from when one was switched off.
     bool isFinalWhileMeasuring()
@@ -31,9 +35,16 @@ private:
         const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id_);
         return printer && printer->flags & PRINTER_ENABLED;
     }
+    bool hasMoved() const
+    {
+        const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id_);
+        const auto destination = printer ? KXGetDBFileUsingKey(printer->destination_key) : std::nullopt;
+        return !address_.empty() && destination && destination->address != address_;
+    }
 
     using CLOCK = std::chrono::steady_clock;
     const int printer_id_;
+    const std::string address_;
     CLOCK::time_point since_ = CLOCK::now();
     bool final_ = false;
 };

@@ -1,5 +1,6 @@
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/documents.h"
+#include "kxlib/jobs/finished_jobs.h"
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/queue.h"
@@ -12,15 +13,41 @@ using namespace jobqueue;
 
 namespace {
 
+// Jobs stay so that were cancelled from rendering on.
+JOBCHANGE asCancelled(const KXJOB& job)
+{
+    return changeOf(job, QUEUE_DONE, [](KXJOB& cancelled) {
+        cancelled.percent = 0;
+        cancelled.waits_for.clear();
+    });
+}
+
+// Nobody prints the sheet any more. Its pages end with it, unless copies of them stand on others.
+void endPagesOf(const KXJOB& sheet)
+{
+    CHANGES pages;
+    for (const unsigned id : isFinished(sheet.queue) ? std::vector<unsigned>() : pagesOf(sheet)) {
+        const std::shared_ptr<const KXJOB> page = recordOf(id);
+        const bool was_joined = page && (page->queue == QUEUE_NESTED || page->queue == QUEUE_DUPLEXED);
+        if (was_joined && !isOnSheet(id) && !(page->flags & JOB_J4)) pages[id] = asCancelled(*page);
+    }
+    if (!pages.empty()) commit(std::move(pages));
+}
+
 // A cancelled job that nobody works on goes. The next page of its document may take its place.
 int end(const KXJOB& job, KXCANCELSCOPE scope)
 {
     rememberEnd(job);
-    const bool is_page = job.queue == QUEUE_IMAGE && job.document_page > 1 && !isForOnePage(job);
+    const bool rest_failed = job.status == JOBSTATUS_FAILED && job.flags2 & JOB2_REST_FAILED;
+    const bool is_page = job.queue == QUEUE_IMAGE && job.document_page > 1 && !isForOnePage(job) && !rest_failed;
     const bool is_at_source = job.queue == QUEUE_SPOOL && job.inputfilter_key.isSet();
-    if (!is_page || scope != CANCEL_PAGE) return remove(job.id, !is_at_source);
+    if (!is_page || scope != CANCEL_PAGE) {
+        const int result = remove(job.id, !is_at_source);
+        endPagesOf(job);
+        return result;
+    }
     KXJOB next = jobOfNextPage(job, AllocateJobNo());
-    next.status = JOBSTATUS_WAITING;
+    next.status = job.status == JOBSTATUS_HELD ? JOBSTATUS_HELD : JOBSTATUS_WAITING;
     const unsigned next_id = next.id;
     deleteFiles(deletableFiles(job, false));
     return commit({{job.id, {}}, {next_id, entering(std::move(next), true)}});
@@ -96,11 +123,8 @@ void jobqueue::endCancelledJobs()
             end(*job, scope);
             continue;
         }
-        const auto forget_progress = [](KXJOB& cancelled) {
-            cancelled.percent = 0;
-            cancelled.waits_for.clear();
-        };
-        commit({{job->id, changeOf(*job, QUEUE_DONE, forget_progress)}});
+        commit({{job->id, asCancelled(*job)}});
+        endPagesOf(*job);
     }
 }
 

@@ -18,6 +18,7 @@ static constexpr double point = 1 / 72.0;  // many documents round their page si
 int SHEETEXTENT::startOf(unsigned pixels, double resolution) const
 {
     if (!(length > 0)) return 0;
+    if (centred) return int(std::lround(((length - pixels / resolution) / 2 - before) * resolution));
     // The page lies at the same place on both sides, so the larger margin counts for both.
     const double first = turned_behind ? std::max(before, after) : before, last = turned_behind ? first : after;
     const double margins = first + last, surplus = pixels / resolution + margins - length;
@@ -76,6 +77,7 @@ CUTSHEET cutSheetOf(const KXJOB& job)
     CUTSHEET sheet{.across = {media.cut_sheet_width, media.hardware_margin_left, media.hardware_margin_right},
                    .down = {media.cut_sheet_height, media.hardware_margin_top, media.hardware_margin_bottom},
                    .shared = (job.flags & JOB_NEST) != 0};
+    sheet.across.centred = sheet.down.centred = job.flags2 & JOB2_DUPLEX && !sheet.shared;
     if (media.flags & MEDIA_TURNS_BACKS && job.flags2 & JOB2_DUPLEX)
         for (SHEETEXTENT* const extent : {&sheet.across, &sheet.down}) {
             extent->turned_behind = true;

@@ -10,11 +10,13 @@ struct SHEETEXTENT {
     double length = 0;  // 0: nothing limits the page
     double before = 0, after = 0;
     bool turned_behind = false;  // the other side is printed too, and has these margins the other way round
+    bool centred = false;        // the page, so that its other side lies behind it whichever edge is bound
 
     unsigned room(double resolution) const;  // pixels that fit between the margins
 
-    // Where a page begins, in pixels from the first margin. One that fits between the margins begins there. One that is
-    // as large as the sheet begins at the sheet's edge, and one of a size between these begins between them.
+    // Where a page begins, in pixels from the first margin. Unless it is centred, one that fits between the margins
+    // begins there, one that is as large as the sheet begins at the sheet's edge, and one of a size between these
+    // begins between them.
     int startOf(unsigned pixels, double resolution) const;
 
     // What begins there loses more than what lies in the margins, or than the bleed of a page without margins.

@@ -57,6 +57,13 @@ IMAGINGCOLOURS imagingColoursOf(const PAGESETUP& pagesetup)
     IMAGINGCOLOURS colours{
         .in_light = true, .black_ink_is_black = pagesetup.colourspace != CS_RGB || retainBlackFromPagesetup(pagesetup)};
     for (const CMYKCOLOUR& spot : pagesetup.device_spots) colours.spot_plates.push_back(spot.name);
+    // A colour list can change only what has a plate. Imaging moves the key of the replacing one.
+    const auto replacing =
+        pagesetup.replace_colours_key.isSet() ? pagesetup.replace_colours_key : pagesetup.imaging_replace_colours_key;
+    if (const auto list = KXGetDBFileUsingKey(replacing))
+        for (const KXCOMBOCOLOUR& colour : *list) colours.spot_plates.push_back(colour.source_name);
+    if (const auto list = KXGetDBFileUsingKey(pagesetup.special_colours_key))
+        for (const KXCOMBOCOLOUR& colour : *list) colours.spot_plates.push_back(colour.name);
     return colours;
 }
 

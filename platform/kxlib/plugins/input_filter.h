@@ -41,6 +41,7 @@ struct InputFilterObject {                      // one opened input filter; the 
     const ABORTFLAG* abort = nullptr;   // every wait inside the plug-in ends with it
     // Answer of InputFilterOpen: spot colours that come without plates, in the colours that stand for them.
     std::vector<std::string> painted_spots;
+    unsigned copies = 1;  // answer of InputFilterGetNextPageInfo: so many of the page, for each that the job asks for
     decltype(&::InputFilterOpen) InputFilterOpen = nullptr;
     decltype(&::InputFilterGetNextPageInfo) InputFilterGetNextPageInfo = nullptr;
     decltype(&::InputFilterReadScanline) InputFilterReadScanline = nullptr;

@@ -168,11 +168,12 @@ int restore(const VERSION& old)
         const int there = sql.find.with(key).row() ? static_cast<int>(sql.find.number(0)) : 0;
         sql.find.reset();
         if (!itemStore().keep(sql, there, false)) return {};
-        // Another item has its id only when the store was replaced since; then it gets a new one.
+        // Another item has its id only when the store was replaced since; then it gets a new one. An item that is there
+        // keeps its owner and mask: it may have been closed to others since.
         SQLSTATEMENT put = sql.on.prepare(R"(
             INSERT INTO items (id, class, key, name, flags, uid, gid, mask, version, record)
             VALUES (iif(EXISTS (SELECT * FROM items WHERE id = ?1), NULL, ?1), ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10)
-            ON CONFLICT (key) DO UPDATE SET class = ?2, name = ?4, flags = ?5, uid = ?6, gid = ?7, mask = ?8, version = ?9, record = ?10
+            ON CONFLICT (key) DO UPDATE SET class = ?2, name = ?4, flags = ?5, version = ?9, record = ?10
             RETURNING id)");
         const OWNERSHIP& owner = *info.ownership;
         put.with(info.id, info.storage_class, key, info.name, info.flags, owner.uid, owner.gid, owner.mask,

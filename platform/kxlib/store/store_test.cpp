@@ -333,6 +333,10 @@ TEST_F(Store, keepsOldVersions)
                      "a"
                      "c");
 
+    KXSetDBFileOwnership(id, {7, 8, 0700});
+    EXPECT_EQ(backupfs_restoreDBItemAll(key, TYPE_USERGUI, versions[0].version), 0);
+    EXPECT_EQ(KXGetDBFINFO(id)->ownership, (OWNERSHIP{7, 8, 0700})) << "an earlier content opens what was closed since";
+
     // Polling alone is no change.
     const auto input = KXPutNewDBFile<TYPE_INPUTFILTER>("Agency", {.address = "a"});
     KXPutDBFileUsingId<TYPE_INPUTFILTER>(input->id, {.address = "a", .last_poll = 9});

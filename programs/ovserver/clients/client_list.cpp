@@ -55,9 +55,11 @@ void wakeBroadcasts() { cmdportinfo().wake.post(); }
 void renewLogin(CMDCONNECTION& connection)
 {
     if (safemode && connection.client.username == owners_key_file) return;  // the installation's owner is no user
-    const std::optional<USERACCOUNT> user = GetUserWithUID(connection.uid);
-    connection.uid = user ? user->uid : -1;
-    connection.gid = user ? user->gid : -1;
+    // Users in a list that was written by hand may share a number, but not their groups.
+    const std::optional<USERACCOUNT> user = GetUserWithName(connection.client.username);
+    const bool is_there = user && user->uid == connection.uid;
+    connection.uid = is_there ? user->uid : -1;
+    connection.gid = is_there ? user->gid : -1;
 }
 
 void renewLogins()

@@ -200,8 +200,12 @@ REPLY putItem(REQUEST& request)
             read != 0 ? KXPutDBFileIfUnchanged(request.db.id, *item, read) : KXPutDBFileUsingId(request.db.id, *item);
         if (result != 0) return refused();
     }
-    if (old_media && old_media->colourspace != item->get<TYPE_MEDIASETUP>()->colourspace)
-        storeOptionsOfNewColourspace(request.db.id);
+    if (const MEDIASETUP* const media = old_media ? item->get<TYPE_MEDIASETUP>() : nullptr) {
+        const bool has_former_options = media->driver_options_key == old_media->driver_options_key;
+        if (media->driver_file_name != old_media->driver_file_name && has_former_options)
+            storeOptionsOfNewDriver(request.db.id);
+        else if (media->colourspace != old_media->colourspace) storeOptionsOfNewColourspace(request.db.id);
+    }
     afterStoring(request, request.db.id, request.db.storage_class);
     if (old_media) keepNewCheck(request.info->key, *item->get<TYPE_MEDIASETUP>(), old_media->calcheck_results);
     if (was_polled || isPolled(request.db.id)) forgetPolls(request.db.id, false);
@@ -219,6 +223,7 @@ REPLY addItem(REQUEST& request)
     const PACKETITEM* const item = broughtItem(request, request.db.storage_class);
     OWNERSHIP owner;
     if (!item || request.db.name.empty() || setOwnerByConnectionid(owner, request.id()) != 0) return refused();
+    if (isOpenClass(item->type())) owner = {};  // else who has made it could change it when he is no superuser any more
     if (!namesOnlyOwnParts(request, *item, 0)) return refused(KXLP_ERR_PERMISSION);
     if (!areJobsPossible(*item)) return refused();
     const auto lock = lockedIfOnlyOne(item->type());
@@ -268,7 +273,8 @@ REPLY deleteItem(REQUEST& request)
 {
     if (!request.info) return refused();
     const unsigned storage_class = request.info->storage_class;
-    if (storage_class == TYPE_SYSTEMSETTINGS || storage_class == TYPE_OEMINFO) {
+    const bool keeps_closed = storage_class == TYPE_USERACCOUNT && secure_mode_enabled;  // without users it is open
+    if (storage_class == TYPE_SYSTEMSETTINGS || storage_class == TYPE_OEMINFO || keeps_closed) {
         KXLOG(LOG_LEVEL_WARNING, "The server can't do without %s", request.info->name.c_str());
         return refused();
     }
@@ -316,12 +322,20 @@ REPLY renameItem(REQUEST& request)
     return KXRenameDBFile(request.db.id, request.db.name) == 0 ? REPLY{} : refused();
 }
 
+// The settings of its plug-ins are items of their own, and are closed with it.
 REPLY changeMask(REQUEST& request)
 {
-    if (!request.info) return refused();
+    const std::shared_ptr<const PACKETITEM> item = request.info ? KXPeekDBItem(request.db.id) : nullptr;
+    if (!item) return refused();
     OWNERSHIP owner = request.info->ownership.value_or(OWNERSHIP());
     owner.mask = static_cast<unsigned>(request.db.value) & 0777;
-    return KXSetDBFileOwnership(request.db.id, owner) == 0 ? REPLY{} : refused();
+    if (KXSetDBFileOwnership(request.db.id, owner) != 0) return refused();
+    for (const PACKETREFERENCE& part : item->references()) {
+        const auto settings = part.type == TYPE_USERGUI ? KXGetDBFINFO(KXDBFindIdFromKey(part.key)) : std::nullopt;
+        const bool is_own = settings && settings->ownership.value_or(OWNERSHIP()).uid == owner.uid;
+        if (is_own && KXSetDBFileOwnership(settings->id, owner) != 0) return refused();
+    }
+    return {};
 }
 
 REPLY listSublistNames(REQUEST& request)

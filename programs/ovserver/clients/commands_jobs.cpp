@@ -7,6 +7,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/net/budget.h"
 #include "kxlib/net/packet.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/raster/thumbnail.h"
 #include "kxlib/store/setups.h"
@@ -210,7 +211,7 @@ using IS_MEANT = std::function<bool(const KXJOB& place)>;
 
 constexpr const char *of_somebody_else = "it belongs to somebody else",
                      *holds_others_pages = "pages of somebody else are on it; your own can be named by their numbers",
-                     *has_ended = "it has ended; print its file once more";
+                     *has_ended = "it has ended; print its file once more", *is_gone = "it is gone";
 
 bool isTwoSided(const KXJOB& sheet) { return KXFindRipJobPageOfType(sheet.output_pages, PAGE_DUPLEX) != nullptr; }
 
@@ -254,17 +255,37 @@ PERMITTED permittedOf(const KXJOB& job, const LOGIN& client)
     return permitted == all ? EVERYTHING : permitted ? SOME_PAGES : NOTHING;
 }
 
-// Those that the client may change.
+// Those that the client may change. A number without a job may be somebody else's in the next moment.
 std::set<unsigned> permittedJobs(const REQUEST& request, const JOBIDLIST& asked, REASONS& left)
 {
     std::set<unsigned> permitted;
     for (const unsigned id : asked.ids) {
         const JOB job = KXJobFindByJobIDReadonly(id);
-        const PERMITTED changes = job ? permittedOf(*job, request.login) : EVERYTHING;
+        const PERMITTED changes = job ? permittedOf(*job, request.login) : NOTHING;
         if (changes == EVERYTHING) permitted.insert(id);
-        else left[id] = changes == SOME_PAGES ? holds_others_pages : of_somebody_else;
+        else left[id] = !job ? is_gone : changes == SOME_PAGES ? holds_others_pages : of_somebody_else;
     }
     return permitted;
+}
+
+// A page that was laid out on a template has ended. What is asked of it, or of one of its frames, is meant for its
+// sheet, or for the jobs of all frames that become that.
+JOBIDLIST withSheetsOfTemplates(const JOBIDLIST& asked)
+{
+    std::set<unsigned> meant(asked.ids.begin(), asked.ids.end()), pages;
+    for (const unsigned id : meant)
+        if (const JOB job = KXJobFindByJobIDReadonly(id)) {
+            if (job->draxel_frame) pages.insert(job->origin_id);
+            else if (job->flags & JOB_ASSET && hasEnded(*job)) pages.insert(id);
+        }
+    if (pages.empty()) return asked;
+    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_PRINT})
+        for (const JOB& job : KXJobGetGenericQueue(queue))
+            if ((job->draxel_frame || isDraxelNestedKXJOB(*job)) && pages.contains(job->origin_id)) {
+                meant.insert(job->id);
+                meant.erase(job->origin_id);
+            }
+    return {{meant.begin(), meant.end()}};
 }
 
 // Those of the documents that stand on sheets.
@@ -286,7 +307,8 @@ REPLY cancelJobs(REQUEST& request)
     const INTVALUE* const value = request.item<TYPE_INTVALUE>();
     const auto scope = static_cast<KXCANCELSCOPE>(value ? value->value : CANCEL_PAGE);
     REASONS left;
-    const std::set<unsigned> ids = permittedJobs(request, *asked, left);
+    const bool by_number = value && scope == CANCEL_PAGE;  // else somebody may tidy up the queue of what has ended
+    const std::set<unsigned> ids = permittedJobs(request, by_number ? withSheetsOfTemplates(*asked) : *asked, left);
     std::set<unsigned> documents, pages = ids;
     if (scope == CANCEL_DOCUMENT) {
         for (const unsigned id : ids)
@@ -315,9 +337,19 @@ REPLY cancelJobs(REQUEST& request)
     }
     for (const unsigned id : ids)
         if ((scope == CANCEL_DOCUMENT || !left.contains(id)) && KXJobCancel(id, scope) != 0)
-            left.try_emplace(id, "it is gone");
+            left.try_emplace(id, is_gone);
     KXSyncJobs();  // else a power cut would bring them back, and they would be printed
     return listOfLeft(left);
+}
+
+// The job's ticket as it is stored now. One that came with the document stays, and so does the template.
+void renewTicket(KXJOB& job)
+{
+    if (!job.jobticket || job.flags2 & JOB2_OWN_TICKET) return;
+    KXJOB stored{.pagesetup_key = job.pagesetup_key, .jobticket_key = job.jobticket_key};
+    if (loadJobticketIntoKXJOB(stored) == 0 && stored.jobticket &&
+        stored.jobticket->draxel_template_key == job.jobticket->draxel_template_key)
+        job.jobticket = stored.jobticket;
 }
 
 // Whoever holds a page takes it off the sheets that it shares with others, but those for both sides wait as a whole. A
@@ -329,17 +361,23 @@ REPLY setJobStatus(REQUEST& request)
     if (!asked || !status || (status->value != JOBSTATUS_WAITING && status->value != JOBSTATUS_HELD))
         return refused(KXLP_ERR_BAD_PACKET);
     const bool hold = status->value == JOBSTATUS_HELD;
-    const std::set<unsigned> ids(asked->ids.begin(), asked->ids.end());
+    const JOBIDLIST meant = withSheetsOfTemplates(*asked);
+    const std::set<unsigned> ids(meant.ids.begin(), meant.ids.end());
     REASONS left;
     std::set<unsigned> changing, affected = ids;
     JOBPLACES sheets;
+    std::map<unsigned, PERMITTED> permitted;  // of sheets: thousands of the jobs may stand on one
+    const auto canOthersRelease = [&](const KXJOB& sheet) {
+        const auto [known, is_new] = permitted.try_emplace(sheet.id);
+        if (is_new) known->second = permittedOf(sheet, request.login);
+        return known->second != EVERYTHING;
+    };
     for (const auto& [id, places] : placesOf(ids)) {
         if (places.empty()) left[id] = has_ended;
         for (const JOB& place : places) {
             const bool stands = place->status > JOBSTATUS_WAITING;
-            const auto canOthersRelease = [&] { return permittedOf(*place, request.login) != EVERYTHING; };
             if (ids.contains(place->id)) changing.insert(place->id);
-            else if (hold && !isTwoSided(*place) && (!stands || canOthersRelease())) sheets[id].push_back(place);
+            else if (hold && !isTwoSided(*place) && (!stands || canOthersRelease(*place))) sheets[id].push_back(place);
             else if (hold != stands) changing.insert(place->id);
         }
     }
@@ -364,8 +402,10 @@ REPLY setJobStatus(REQUEST& request)
             if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER)) {
                 job.pagesetup.reset();
                 job.media.reset();
+                renewTicket(job);
             }
-            if (job.status == JOBSTATUS_ACTIVE || hasEnded(job)) return;  // it is left alone
+            const bool is_ready = !hold && job.status == JOBSTATUS_AVAILABLE;  // released, an asset would be drawn anew
+            if (job.status == JOBSTATUS_ACTIVE || is_ready || hasEnded(job)) return;  // it is left alone
             job.status = static_cast<JOBSTATUS>(status->value);
             job.waits_for.clear();
         });
@@ -391,7 +431,7 @@ REPLY moveJobs(REQUEST& request)
     if (!asked || !request.info || request.info->storage_class != TYPE_PAGESETUP) return refused(KXLP_ERR_BAD_PACKET);
     if (!mayDoWithItem(request.login, *request.info, PERMISSION_READ)) return refused(KXLP_ERR_PERMISSION);
     REASONS left;
-    const std::set<unsigned> ids = permittedJobs(request, *asked, left);
+    const std::set<unsigned> ids = permittedJobs(request, withSheetsOfTemplates(*asked), left);
     JOBPLACES sheets = placesOf(ids);
     for (auto& [id, places] : sheets) {
         const bool waits = !places.empty() && places.front()->id == id && places.front()->status == JOBSTATUS_WAITING;

@@ -5,7 +5,9 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/items/output.h"
+#include "kxlib/items/server.h"
 #include "kxlib/items/setup.h"
+#include "kxlib/items/user.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/machine.h"
 #include "kxlib/net/raw_address.h"
@@ -45,6 +47,15 @@ void checkProfileFits(const MEDIASETUP& media, OBJECTIONS& objections)
         objections.push_back("The profile " + media.output_profile + " is for " + std::to_string(colours) +
                              " inks or colours, but " + colourspaceHumanReadableName(media.colourspace) + " has " +
                              std::to_string(wanted) + "; output_profile and colourspace change together");
+}
+
+// Printers without a profile of their own take this one.
+void checkPrinterProfile(const ICCFILE& profile, OBJECTIONS& objections)
+{
+    const unsigned colours = profile.empty() ? 0 : numChannelsICCProfile(profile);
+    if (colours != 0 && colours != 4)
+        objections.push_back("The profile " + profile + " is for " + std::to_string(colours) +
+                             " inks or colours, but printer_profile is for CMYK");
 }
 
 void checkIntent(unsigned intent, OBJECTIONS& objections)
@@ -141,6 +152,27 @@ void checkDuplex(const PAGESETUP& pagesetup, OBJECTIONS& objections)
         objections.push_back("The driver " + driver->file_name + " doesn't print on both sides");
 }
 
+// An instrument's plug-in measures charts of any printer.
+void checkInstrument(const PAGESETUP& pagesetup, OBJECTIONS& objections)
+{
+    if (!(pagesetup.options2 & OPTION2_CALCHECK_CHART) || pagesetup.measuring_file_name != "printer.so") return;
+    const auto printer = KXGetDBFileUsingKey<TYPE_PRINTER>(pagesetup.printer_key);
+    const OUTPUTDRIVERINFO* const driver = printer ? GetOutputDriverInfoByDllname(printer->driver_file_name) : nullptr;
+    if (driver && !(driver->flags & OUTPUTDRIVER_MEASURES_CHARTS))
+        objections.push_back("The driver " + driver->file_name +
+                             " doesn't measure charts; measuring_file_name can name an instrument's plug-in");
+}
+
+// Typed in octal, as kxclient takes masks, 700 would close a user's jobs to himself and open them to all others. Larger
+// numbers are left alone, since clients may set higher bits; those don't count.
+void checkMasks(const std::vector<USERACCOUNT>& users, OBJECTIONS& objections)
+{
+    for (const USERACCOUNT& user : users)
+        if (user.mask > 0777 && user.mask <= 777)
+            objections.push_back("The mask of " + user.name + " can't be " + std::to_string(user.mask) +
+                                 "; it is a decimal number: 448 is 700, 480 is 740 and 504 is 770");
+}
+
 void checkHotFolder(const std::string& folder, int item_id, OBJECTIONS& objections)
 {
     const std::string in_way = folder.empty() ? "" : hotFolderInWayOf(folder, item_id);
@@ -157,6 +189,7 @@ OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
         checkCopies(pagesetup->copies, objections);
         checkResolution(pagesetup->x_resolution, 0, objections);
         checkMedia(*pagesetup, objections);
+        checkInstrument(*pagesetup, objections);
         checkHotFolder(pagesetup->drop_folder, id, objections);
     }
     if (const auto* const pool = item.get<TYPE_PAGESETUPPOOL>()) checkHotFolder(pool->drop_folder, id, objections);
@@ -173,6 +206,11 @@ OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
     if (const auto* const destination = item.get<TYPE_DESTINATION>())
         if (destination->plugin_file_name == "rawsocket.so" && !destination->address.empty())
             checkPrinterAddress(destination->address, objections);
+    if (const auto* const settings = item.get<TYPE_SYSTEMSETTINGS>()) {
+        checkProfiles(item, objections);
+        checkPrinterProfile(settings->printer_profile, objections);
+    }
+    if (const auto* const users = item.get<TYPE_USERACCOUNT>()) checkMasks(*users, objections);
     return objections;
 }
 

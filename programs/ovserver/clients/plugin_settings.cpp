@@ -157,6 +157,15 @@ static void copyStoredChoices(USERGUI& fresh, const USERGUI& stored, const PLUGI
     }
 }
 
+// Whether another driver offers what is chosen, by the same names. Lists of papers are each printer's own.
+static bool isOffered(const USERGUIGADGET& chosen, const USERGUI& options)
+{
+    const USERGUIGADGET* const same = KXUserGuiFindGadget(chosen.id, &options);
+    const auto value = static_cast<std::size_t>(chosen.value);
+    return same && same->label == chosen.label && chosen.kind == UG_CHOICE && chosen.text_value.empty() &&
+           value < chosen.choices.size() && std::ranges::count(same->choices, chosen.choices[value]) > 0;
+}
+
 std::optional<USERGUI> currentSettings(const PLUGINSETTINGS& plugin)
 {
     std::optional<USERGUI> stored = plugin.stored ? plugin.stored() : std::nullopt;
@@ -243,10 +252,28 @@ void storeOptionsOfNewColourspace(int media_id)
         KXLOG(LOG_LEVEL_WARNING, "The driver's options for the former colour space are still stored");
 }
 
+void storeOptionsOfNewDriver(int media_id)
+{
+    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(media_id);
+    std::optional<USERGUI> former = KXOutputDriverGetCustomData(media_id);
+    if (!media || !former) return;
+    const PLUGINSETTINGS driver = settingsOfItem(TYPE_OUTPUTDRIVERINFO, media_id);
+    std::optional<USERGUI> options = driver.fresh ? driver.fresh() : std::nullopt;
+    if (options) {
+        choosePrintMode(driver, *media, *options);
+        std::erase_if(former->gadgets, [&](const USERGUIGADGET& old) { return !isOffered(old, *options); });
+        copyStoredChoices(*options, *former, driver);
+    }
+    if (!options || !driver.put || driver.put(*options) != 0)
+        KXLOG(LOG_LEVEL_WARNING, "The former driver's options are still stored");
+}
+
 void storeHardwareMargins(int media_id)
 {
+    const std::uint64_t version = KXGetDBFINFO(media_id).value_or(DBASEFILEINFO()).version;
     auto media = KXGetDBFileUsingId<TYPE_MEDIASETUP>(media_id);
     if (!media || loadHardwareMarginsIntoMedia(*media) != 0 || !(media->flags & MEDIA_MARGINS_CHANGED)) return;
     media->flags &= ~MEDIA_MARGINS_CHANGED;
-    KXPutDBFileUsingId<TYPE_MEDIASETUP>(media_id, *media);
+    // Whoever has changed it meanwhile asks the driver, too.
+    KXPutDBFileIfUnchanged(media_id, PACKETITEM::make<TYPE_MEDIASETUP>(*media), version);
 }

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <utility>
 
 namespace {
 
@@ -126,10 +127,11 @@ int takeImagedPage(unsigned job_id, const KXJOB& page, const KXJOB& next, NODECA
     const std::shared_ptr<const KXJOB> queued = KXJobFindByJobIDReadonly(job_id);
     const std::optional<PAGESETUP> pagesetup = queued ? givenPagesetup(*queued, calls) : std::nullopt;
     if (!pagesetup) return -1;
-    const KXJOB result = resultOf(page, job_id, *queued, *pagesetup, calls);
+    KXJOB result = resultOf(page, job_id, *queued, *pagesetup, calls);
+    const unsigned copies = std::exchange(result.copies, queued->copies);
     if (writeJobBack(result)) return -1;
     calls.keepFilesOf(result);
-    if (KXJobPushNextQueue(job_id, next)) return -1;
+    if (KXJobPushNextQueue(job_id, next, [=](KXJOB& imaged) { imaged.copies = copies; })) return -1;
     logImagingTime(result, *queued);
     return 0;
 }

@@ -17,6 +17,7 @@
 #include <strings.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -90,8 +91,10 @@ void serve(const std::shared_ptr<const KXINPUT>& input, const std::string& folde
 {
     const auto watch = FolderWatch::open(folder);
     DROPFOLDER files(input, folder, abort, watch.get());
+    fs::path place = input->place;
     while (!abort && isAllowed(*input, folder)) {  // a link may have taken its place
-        if (std::error_code error; is_missing && fs::is_directory(folder, error)) {
+        const fs::path former = std::exchange(place, resolvedPath(folder));
+        if (std::error_code error; place != former || (is_missing && fs::is_directory(folder, error))) {
             is_missing = false;
             KXRestartInputs();  // nobody misses it any more, and it shows whether it overlaps with another one
         }

@@ -138,7 +138,9 @@ void findFolderOwners(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
         for (const CLAIM& older : granted)
             if (older.item_id != claim.item_id && overlap(claim.folder, older.folder)) owner = older.name;
         if (owner.empty()) granted.push_back(claim);
-        if (claim.input) claim.input->folder_owner = owner;
+        if (!claim.input) continue;
+        claim.input->folder_owner = owner;
+        claim.input->place = claim.folder;
     }
 }
 
@@ -150,9 +152,9 @@ bool overlaps(const KXINPUT& hot_folder, const std::string& folder)
 
 bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination)
 {
-    const fs::path own = resolvedPath(dropFolderPath(hot_folder));
-    return std::ranges::any_of(foldersOf(destination),
-                               [&](const std::string& folder) { return holds(own, resolvedPath(folder)); });
+    return std::ranges::any_of(foldersOf(destination), [&](const std::string& folder) {
+        return holds(hot_folder.place, resolvedPath(folder));
+    });
 }
 
 void beginFolderList(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
@@ -188,8 +190,9 @@ bool takeOverFolder(const KXINPUT& input)
     const auto hasMoved = [&](const auto& entry) {
         const fs::path former = pathOf(entry.first);
         if (entry.second != input.key || entry.first == name) return false;
-        // A link leads to a share, which may be away, and to which files come later.
-        if (countFilesIn(former) == 0 && !fs::is_symlink(former, error)) return true;
+        // A link leads to a share, which may be away, and to which files come later. What can't be read may hold some.
+        const fs::file_status status = fs::symlink_status(former, error);
+        if (countFilesIn(former) == 0 && fs::status_known(status) && !fs::is_symlink(status)) return true;
         // An empty subfolder or a desktop's hidden file would be in the way.
         if (countFilesIn(pathOf(name)) == 0) putFilesAside(pathOf(name));
         ::rmdir(pathOf(name).c_str());

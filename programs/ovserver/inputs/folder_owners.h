@@ -6,13 +6,15 @@
 
 std::string dropFolderPath(const KXINPUT& input);
 
-void findFolderOwners(const std::vector<std::shared_ptr<KXINPUT>>& inputs);  // sets KXINPUT::folder_owner
+void findFolderOwners(const std::vector<std::shared_ptr<KXINPUT>>& inputs);  // sets KXINPUT::folder_owner and place
 
 bool overlaps(const KXINPUT& hot_folder, const std::string& folder);  // unless that is a place for everybody's folders
 
 // Where a destination with these options may put print files.
 std::vector<std::string> foldersIn(const USERGUI& destination_options);
 
+// Asked before each delivery, so it leaves the hot folder's own disk alone: a network drive that hangs would stop all
+// printers.
 bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination);
 
 // The files in a default hot folder stay with its item, which a list on disk knows. These are called while no input

@@ -72,6 +72,7 @@ struct INPUTSINFO {
     bool ever_published = false;
     INPUTS inputs;  // published; this and the next are replaced under both locks, when a restart ends
     REASONS reasons;
+    INPUTS first;  // wanted by the first restart, which a drive that hangs can hold up for days
 } inputsinfo;
 
 // What an item asks of the inputs, the same for page set-ups and pools.
@@ -262,6 +263,10 @@ void restartInputsIfDue()
     if (!inputsinfo.restart_pending.exchange(false) || !inputsinfo.started) return;
     REASONS reasons;
     INPUTS wanted = wantedInputs(reasons);
+    if (!inputsinfo.ever_published) {
+        const std::lock_guard lock(inputsinfo.lock);
+        inputsinfo.first = wanted;
+    }
     publishLocked(std::move(wanted), std::move(reasons));
 }
 
@@ -311,12 +316,13 @@ INPUTSTATE KXInputStateOf(int item_id)
     return state;
 }
 
-// While the server starts it waits until they are published.
-static INPUTS publishedInputs()
+// While the server starts it waits until they are published, unless others will do until then.
+static INPUTS publishedInputs(const INPUTS& until_then = {})
 {
+    static const auto end = std::chrono::steady_clock::now() + longest_start;
     std::shared_lock lock(inputsinfo.lock);
-    inputsinfo.published.wait_for(lock, longest_start, [] { return inputsinfo.ever_published; });
-    return inputsinfo.inputs;
+    inputsinfo.published.wait_until(lock, end, [&] { return inputsinfo.ever_published || !until_then.empty(); });
+    return inputsinfo.ever_published ? inputsinfo.inputs : until_then;
 }
 
 std::string hotFolderTakingFrom(const DESTINATION& destination)
@@ -378,7 +384,8 @@ static std::string decodeQueueName(const std::string& name)
 std::shared_ptr<const KXINPUT> getInputFromName(const std::string& name)
 {
     const std::string wanted = decodeQueueName(name);
-    for (const auto& input : publishedInputs()) {
+    // A print server that hears that its printer is unknown stops the queue.
+    for (const auto& input : publishedInputs(inputsinfo.first)) {
         std::string published = input->name;
         std::ranges::replace(published, ' ', '_');
         if (published == wanted) return input;

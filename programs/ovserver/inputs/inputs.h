@@ -25,6 +25,7 @@ struct KXINPUT {        // one published input; its task keeps it alive
     KXKEY_ELEMENT key;           // page set-up or pool, or ASSETDROP_KEY
     std::string drop_folder;     // empty = the default folder
     std::string folder_owner;    // whose files that folder would take; empty: nobody's
+    std::string place;           // of that folder, behind all links, when it was published
     std::optional<KXTASK> task;  // serves it, where the kind needs one
 };
 
@@ -42,7 +43,7 @@ struct INPUTSTATE {
 INPUTSTATE KXInputStateOf(int item_id);  // brings the inputs in line first
 
 // The published input whose name fits a queue name: "%20" and "_" count as blanks, ".ppd" at the end is left out. Null:
-// none. While the server starts it waits until the inputs are published.
+// none. While the server starts, one that is yet to be published will do.
 std::shared_ptr<const KXINPUT> getInputFromName(const std::string& name);
 
 // The input whose hot folder would take what is delivered there, and print it again. Empty: there is none.

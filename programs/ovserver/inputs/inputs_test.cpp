@@ -1,11 +1,14 @@
 #include "programs/ovserver/inputs/inputs.h"
 
+#include "kxlib/files/allowed.h"
 #include "programs/ovserver/inputs/tcp_port.h"
 #include "shared/render/job/process.h"
+#include "tests/support/hung_drive.h"
 #include "tests/support/render_fixture.h"
 
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -78,6 +81,49 @@ TEST_F(Inputs, serveSharesThatAreMountedAfterTheStart)
     for (const fs::path& link : links) EXPECT_TRUE(fs::is_symlink(link));
     KXStopInputs();
     EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
+}
+
+TEST_F(Inputs, thatAreReplacedByALinkTakeNoPrintFiles)
+{
+    PAGESETUP pagesetup = this->pagesetup("contone");
+    pagesetup.options2 = INPUT_DROP_FOLDER1;
+    const int id = KXPutNewDBFile<TYPE_PAGESETUP>("Posters", pagesetup)->id;
+    KXStartInputs();
+    const auto isServed = [&] { return (KXInputStateOf(id).published & INPUT_DROP_FOLDER) != 0; };
+    EXPECT_TRUE(isServed());
+    std::filesystem::remove("drop/Posters");
+    std::filesystem::create_directory_symlink(root / "prints", "drop/Posters");
+    for (int i = 0; i < 3000 && isServed(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_FALSE(isServed());
+    KXStopInputs();
+    EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
+}
+
+TEST_F(Inputs, onADriveThatHangsHoldUpNoPrinters)
+{
+    PAGESETUP pagesetup = this->pagesetup("contone");
+    pagesetup.options2 = INPUT_DROP_FOLDER1;
+    std::filesystem::create_directories("drop/Posters");
+    const_cast<SERVERVARIABLES&>(*KXGetVariables()).allowed_directories = "drop/Posters:shop/";
+    const int id = KXPutNewDBFile<TYPE_PAGESETUP>("Posters", pagesetup)->id;
+    const USERGUI folder{.gadgets = {{.kind = UG_TEXT, .id = 1, .text_value = "prints"}}};
+    const DESTINATION destination{.settings_key = KXPutNewDBFile<TYPE_USERGUI>("options", folder)->key};
+    KXStartInputs();
+    EXPECT_TRUE(KXInputStateOf(id).published & INPUT_DROP_FOLDER);
+
+    HUNGDRIVE drive(root / "drop/Posters");
+    KXRestartInputs();
+    const auto taker = std::async(std::launch::async, [&] {
+        hotFolderTakingFrom(destination);
+        EXPECT_FALSE(allowedPath("shop/prints").empty());
+    });
+    EXPECT_EQ(taker.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    drive.giveErrors();
+    taker.wait();
+    EXPECT_TRUE(KXInputStateOf(id).published & INPUT_DROP_FOLDER) << "it comes back";
+    KXStopInputs();
+    EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
+    if (!drive) GTEST_SKIP() << "no right to mount a drive";
 }
 
 TEST_F(Inputs, keepTheRawPortThatTheServerHasChosen)

@@ -10,6 +10,7 @@
 #include "programs/ovserver/inputs/ipp_connection.h"
 #include "programs/ovserver/inputs/ipp_printer.h"
 #include "shared/daemon/listening.h"
+#include "shared/render/job/process.h"
 
 #include <algorithm>
 #include <array>
@@ -36,12 +37,8 @@ int cutJobNumber(std::string& address)
     return id;
 }
 
-// By its own address or by that of one of its jobs.
-std::shared_ptr<const KXINPUT> findPrinter(std::string queue)
-{
-    auto input = getInputFromName(queue);
-    return input || cutJobNumber(queue) == 0 ? input : getInputFromName(queue);
-}
+// It may also be that of a printer which is gone: "Glossy/260" beside "Glossy". The request says whose it is.
+bool isAddressOfJob(std::string queue) { return cutJobNumber(queue) != 0 && getInputFromName(queue); }
 
 void appendIPPJobGroup(IPPREPLY& reply, const IPPREQUEST& request)
 {
@@ -168,8 +165,8 @@ bool servePost(IPPCONNECTION& connection, const IPPHEAD& head)
     const std::string queue = head.path.substr(head.path.starts_with(printers) ? printers.size()
                                                : head.path.starts_with('/')    ? 1
                                                                                : 0);
-    const std::shared_ptr<const KXINPUT> input = queue.empty() ? nullptr : findPrinter(queue);
-    if (!input && !queue.empty()) {
+    const std::shared_ptr<const KXINPUT> input = queue.empty() ? nullptr : getInputFromName(queue);
+    if (!input && !queue.empty() && !isAddressOfJob(queue)) {
         KXLOG(LOG_LEVEL_ERROR, "Non existent printer %s requested", queue.c_str());
         return connection.refusePrinter(queue);
     }
@@ -183,7 +180,7 @@ bool servePost(IPPCONNECTION& connection, const IPPHEAD& head)
     }
     if (head.waits && !connection.send("HTTP/1.1 100 Continue\r\n\r\n")) return false;
     if (IPP_ProcessRequest(connection, input)) return true;
-    return connection.broken() && connection.refuse(head.method);
+    return connection.broken() && !server_shutting_down && connection.refuse(head.method);
 }
 
 bool serveGet(const IPPCONNECTION& connection, const IPPHEAD& head)
@@ -216,6 +213,9 @@ void IPP_Handle_Client_Connection(const std::shared_ptr<KXCONNECTION>& accepted,
     IPPCONNECTION connection(*accepted, abort);
     while (const std::optional<IPPHEAD> head = connection.nextRequest())
         if (!serveRequest(connection, *head)) break;
+    // Print servers take a document for printed when the connection ends without an answer. Told that we are
+    // unavailable, they would try again after ten seconds, and stop the queue when nobody is there yet.
+    if (server_shutting_down) connection.refuseUnanswered(IPPREPLY({.id = 1}, IPP_TEMPORARY_ERROR).end());
 }
 
 }  // namespace

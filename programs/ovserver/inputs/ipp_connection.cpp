@@ -22,6 +22,7 @@ bool IPPCONNECTION::fill(std::chrono::milliseconds atMost)
     buffer_.shiftLeft();
     const int got = connection_.receive(buffer_.prepare(block_size), block_size, atMost, abort_);
     buffer_.commit(static_cast<std::size_t>(std::max(0, got)));
+    unanswered_ = unanswered_ || got > 0;
     return got > 0;
 }
 
@@ -121,29 +122,39 @@ bool IPPCONNECTION::skipBody()
     return !broken_;
 }
 
+// A stop doesn't keep an answer back, which is short: its client would take the document for lost, or for printed.
 bool IPPCONNECTION::send(std::string_view text) const
 {
-    return connection_.send(text.data(), text.size(), abort_) == 0;
+    return KX_send(peer().socket, text.data(), text.size(), std::chrono::seconds(10), nullptr) == 0;
 }
 
-bool IPPCONNECTION::reply(const char* content_type, const KXMEMBUF& body) const
+bool IPPCONNECTION::reply(const char* content_type, const KXMEMBUF& body, bool is_last) const
 {
     const std::string date =
         QLocale::c().toString(QDateTime::currentDateTimeUtc(), u"ddd, dd MMM yyyy hh:mm:ss 'GMT'").toStdString();
     std::string answer = "HTTP/1.1 200 OK\r\nDate: " + date +
-                         "\r\nConnection: Keep-Alive\r\nKeep-Alive: timeout=30\r\nContent-Language: en_US\r\n"
-                         "Content-Type: " +
-                         content_type + "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n";
+                         "\r\nConnection: " + (is_last ? "close" : "Keep-Alive\r\nKeep-Alive: timeout=30") +
+                         "\r\nContent-Language: en_US\r\nContent-Type: " + content_type +
+                         "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n";
+    unanswered_ = false;
     return send(answer.append(body.ptr(), body.ptr() + body.size()));
 }
 
 bool IPPCONNECTION::refuse(const std::string& method) const { return endWith("400 Bad Request", "operation", method); }
 
-// During a shutdown no printer is known any more. A client that hears that gives up, one that hears nothing tries
-// again.
+// During a shutdown no printer is known any more. A client that hears that gives up.
 bool IPPCONNECTION::refusePrinter(const std::string& name) const
 {
     return !server_shutting_down && endWith("404 Not Found", "printer", name);
+}
+
+void IPPCONNECTION::refuseUnanswered(const KXMEMBUF& body)
+{
+    static const ABORTFLAG none = 0;
+    char first;
+    // Whoever has just connected, or got an answer, may be about to ask.
+    if (!unanswered_ && connection_.receive(&first, 1, std::chrono::milliseconds(200), none) <= 0) return;
+    if (reply("application/ipp", body, true)) connection_.discardRest(none);
 }
 
 bool IPPCONNECTION::isForUs(const IPPHEAD& head) const { return isAddressedToUs(head.host, connection_); }
@@ -156,6 +167,7 @@ bool IPPCONNECTION::refuseHost(const std::string& path) const
 bool IPPCONNECTION::endWith(const char* status, const char* kind, const std::string& name) const
 {
     const HttpAnswer answer = httpErrorPage(status, kind, name);
+    unanswered_ = false;
     if (send(answer.header + answer.body)) connection_.discardRest(abort_);
     return false;
 }

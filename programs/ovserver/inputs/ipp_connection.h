@@ -32,10 +32,11 @@ public:
 
     // False: the connection has ended.
     bool send(std::string_view text) const;
-    bool reply(const char* content_type, const KXMEMBUF& body) const;
+    bool reply(const char* content_type, const KXMEMBUF& body, bool is_last = false) const;
     bool refuse(const std::string& method) const;       // "400 Bad Request"; always false
     bool refusePrinter(const std::string& name) const;  // "404 Not Found"; always false
     bool refuseHost(const std::string& path) const;     // "421 Misdirected Request"; always false
+    void refuseUnanswered(const KXMEMBUF& body);        // if a request has begun to come
 
     const KXPEER& peer() const { return connection_.peer(); }
     bool isForUs(const IPPHEAD& head) const;
@@ -52,4 +53,5 @@ private:
     KXMEMBUF buffer_;         // what has come and isn't read yet
     std::uint64_t left_ = 0;  // of the body, or of its chunk
     bool more_chunks_ = false, broken_ = false;
+    mutable bool unanswered_ = false;  // a request has begun to come
 };

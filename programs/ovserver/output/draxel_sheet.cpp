@@ -11,6 +11,8 @@
 #include "shared/render/previews/preview.h"
 
 #include <algorithm>
+#include <array>
+#include <map>
 #include <set>
 
 namespace {
@@ -89,6 +91,7 @@ public:
         job.flags2 |= JOB2_DRAXEL_NEST;
         job.copies = first.copies;
         job.origin_id = first.origin_id;
+        job.document_page = first.document_page;  // the sheets of a document are printed in their order
 
         RIPJOBPAGE page = pageOf(first);
         const auto model = OVIMG_Open(page.files[0].path);
@@ -119,7 +122,8 @@ private:
                 sources, [&](const auto& job) { return showPageAlike(*job->draxel_frame, frame); });
             if (source == sources.end()) {
                 KXLOG(LOG_LEVEL_ERROR,
-                      "Job %s has no page for one of its frames: that was cancelled, or the template has changed",
+                      "Job %s has no page for one of its frames: that was cancelled, or the template has changed. "
+                      "Print its file once more",
                       first.name.c_str());
                 return false;
             }
@@ -163,15 +167,27 @@ private:
     std::vector<PLACEDPAGE> placed_;
 };
 
-// Sheets of which a frame job is still to be imaged or rendered, is held or has failed.
-std::set<unsigned> incompleteSheets()
+// The pages whose sheets can be made: the next one of each document, once all of its frame jobs wait here. Those with a
+// held or failed one hold up no others.
+std::set<unsigned> nextPages(int printer_id)
 {
-    std::set<unsigned> assets;
+    struct SHEET {
+        bool is_here = false, is_complete = true, stands = false;
+    };
+    std::map<std::array<unsigned, 3>, SHEET> sheets;  // by document, page in it, and the job of that page
     for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST})  // in the order of the road: no job slips by
-        for (const auto& job : KXJobGetGenericQueue(queue))
-            if (job->draxel_frame && (queue != QUEUE_NEST || job->status != JOBSTATUS_WAITING))
-                assets.insert(job->origin_id);
-    return assets;
+        for (const auto& job : KXJobGetGenericQueue(queue)) {
+            if (!job->draxel_frame) continue;
+            SHEET& sheet = sheets[{job->document, job->document_page, job->origin_id}];
+            if (KXJobPrinterId(*job) == printer_id) sheet.is_here = true;
+            if (queue != QUEUE_NEST || job->status != JOBSTATUS_WAITING) sheet.is_complete = false;
+            if (job->status > JOBSTATUS_WAITING) sheet.stands = true;
+        }
+    std::set<unsigned> documents, next;
+    for (const auto& [place, sheet] : sheets)
+        if (sheet.is_here && !sheet.stands && documents.insert(place[0]).second && sheet.is_complete)
+            next.insert(place[2]);
+    return next;
 }
 
 }  // namespace
@@ -185,9 +201,9 @@ std::unique_ptr<JOINEDJOB> nextDraxelSheet(int printer_id, const HASROOM& hasRoo
     };
     const auto candidates = waitingFrames();
     if (candidates.empty()) return nullptr;
-    std::set<unsigned> passed_over = incompleteSheets();
+    std::set<unsigned> next = nextPages(printer_id);
     const auto first = std::ranges::find_if(candidates, [&](const auto& job) {
-        return passed_over.insert(job->origin_id).second && hasRoom(*job);  // the first job of each sheet is asked for
+        return next.erase(job->origin_id) > 0 && hasRoom(*job);  // the first job of each sheet is asked for
     });
     if (first == candidates.end()) return nullptr;
 

@@ -11,6 +11,7 @@
 #include "tests/support/scripted_printer.h"
 
 #include <sstream>
+#include <sys/mount.h>
 #include <thread>
 
 class Output : public Installation {
@@ -167,9 +168,29 @@ TEST_F(Output, aCopyThatStandsStillIsGivenUpWhenItsPrinterIsSwitchedOff)
     switchTo(PRINTER_ENABLED);
     std::this_thread::sleep_for(std::chrono::milliseconds(2500));
     EXPECT_EQ(status(), JOBSTATUS_ACTIVE) << "nobody knows yet";
+    KXLISTENER another;
+    ASSERT_EQ(another.open(0, 1), 0);
+    KXPutDBFileUsingKey<TYPE_DESTINATION>(
+        printer.destination_key,
+        {.plugin_file_name = "rawsocket.so", .address = "127.0.0.1:" + std::to_string(another.port())});
+    EXPECT_TRUE(another.accept(std::chrono::seconds(30), never)) << "it has got another address";
     switchTo(0);
     EXPECT_TRUE(until([&] { return status() == JOBSTATUS_WAITING; }));
     KX_closesocket(peer->socket);
+}
+
+TEST_F(Output, printsNothingWhileItsQueueCannotBeWritten)
+{
+    const SHORTPAUSES pauses(100);
+    const KXJOB job{
+        .name = "poster", .id = 15, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT, .printer_id = printers[0]};
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    if (::mount("none", "lib", "tmpfs", MS_RDONLY, nullptr) != 0) GTEST_SKIP() << "no right to mount a disk";
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(15)->waits_for.ends_with("Read-only file system"); }));
+    EXPECT_EQ(content("delivered"), "") << "the next start would print it again";
+    ::umount2("lib", MNT_DETACH);
+    EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(15)->queue == QUEUE_DONE; }));
 }
 
 TEST_F(Output, deliversCopiesOnceAlsoAfterARestart)

@@ -2,6 +2,7 @@
 
 #include "kxlib/draw/checkchart.h"
 #include "kxlib/items/output.h"
+#include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/pools.h"
 #include "kxlib/log/filter.h"
@@ -10,6 +11,7 @@
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
+#include "kxlib/system/start.h"
 #include "kxlib/threads/device_time.h"
 #include "kxlib/threads/guarded.h"
 #include "libs/libovserver/network.h"
@@ -33,6 +35,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <filesystem>
 #include <memory>
 
 namespace {
@@ -138,16 +141,26 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
               taker.c_str());
         return LATER;
     }
+    const std::string queue = std::filesystem::absolute(KXGetVariables()->database_path).parent_path();
     const unsigned copies = std::max(job.copies, 1u);
     while (job.copies_printed < copies) {
         if (abort || !isSwitchedOn(printer_id)) return STOPPED;
+        if (const std::string why_not = KXWhyNotWritable(queue); !why_not.empty()) {
+            KXLOG(LOG_LEVEL_ERROR, "%s", why_not.c_str());
+            return LATER;  // the next start wouldn't know of the copy, and print it again
+        }
         const unsigned before = job.copies_printed;
         const int result = deliverCopy(printer_id, job, delivery, abort);
         if (result != DELIVERY_NOT_BEGUN) job.pool_key = {};
         if (delivery.destination && !abort) KXNotePrinterInReach(printer_id, result != DELIVERY_NOT_BEGUN);
-        // Drivers also answer 0 when they were stopped. A destination's 0 holds: the printer has that copy and must not
-        // get it again.
-        if (abort && (result != 0 || delivery.by_driver)) return STOPPED;
+        // Drivers also answer 0 when they were stopped. A destination's 0 holds, and so does a copy that was noted: the
+        // printer has it and must not get it again.
+        const bool has_copy = result == 0 && (!delivery.by_driver || job.copies_printed > before);
+        if (abort && !has_copy) return STOPPED;
+        if (result != 0 && job.copies_printed > before) {  // its chart can't be measured, so it is printed again
+            job.copies_printed = before;
+            KXJobUpdate(job.id, [=](KXJOB& queued) { queued.copies_printed = before; });
+        }
         if (result == -1) return FAILED;
         if (result != 0 && !isSwitchedOn(printer_id)) return STOPPED;
         if (result != 0) return result == DELIVERY_BROKEN_OFF ? BROKEN_OFF : LATER;

@@ -274,6 +274,25 @@ TEST_F(PrinterChanges, aJobGoesToAnotherPrinter)
         }
 }
 
+// The numbers of their pages alternate when they came together.
+TEST_F(PrinterChanges, documentsThatAreMovedComeOneAfterTheOther)
+{
+    KXJOB page = *KXJobFindByJobIDReadonly(bringTo(BEFORE_PRINTING));
+    KXJobSetQueueState(QUEUE_RENDER, false);
+    std::vector<unsigned> moved, order;
+    for (const unsigned number : {1, 2})
+        for (const unsigned document : {100, 200}) {
+            page.id = AllocateJobNo();
+            page.document = document;
+            page.document_page = number;
+            ASSERT_EQ(KXJobAddToQueue(page), 0);
+            moved.push_back(page.id);
+        }
+    EXPECT_TRUE(renderAgain(moved, b.key).empty());
+    for (const auto& job : KXJobGetGenericQueue(QUEUE_RENDER)) order.push_back(job->document);
+    EXPECT_EQ(order, (std::vector<unsigned>{100, 100, 200, 200}));
+}
+
 TEST_F(PrinterChanges, aPageThatIsPrintedWhileOthersAreMovedStaysDone)
 {
     const unsigned first = bringTo(BEFORE_PRINTING), second = bringTo(BEFORE_PRINTING);
@@ -287,6 +306,23 @@ TEST_F(PrinterChanges, aPageThatIsPrintedWhileOthersAreMovedStaysDone)
     EXPECT_TRUE(staying.size() == 1 && staying.contains(second));
     EXPECT_EQ(KXJobFindByJobIDReadonly(first)->queue, QUEUE_RENDER);
     EXPECT_EQ(KXJobFindByJobIDReadonly(second)->queue, QUEUE_DONE);
+}
+
+// One that fails each page at once would be free for the next, until none is left for the others.
+TEST_F(PrinterChanges, aJobThatItsPrinterCannotMakeGoesToTheOtherOfItsPool)
+{
+    const auto pool = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("both", {.members = {{.key = a.key}, {.key = b.key}}});
+    for (const STEP step : {BEFORE_IMAGING, BEFORE_RENDERING}) {
+        const unsigned id = bringTo(step);
+        KXJobUpdate(id, [&](KXJOB& job) { job.pool_key = pool->key; });
+        MEDIASETUP media = *KXGetDBFileUsingKey(a.media_key);
+        media.driver_file_name = "model_b.so";
+        KXPutDBFileUsingKey<TYPE_MEDIASETUP>(a.media_key, media);
+        letGo(step);
+        EXPECT_EQ(printed(), "model_b: B 100 dpi, 60 x 40\n") << steps[step] << '\n' << unfinished();
+        EXPECT_EQ(KXJobFindByJobIDReadonly(id)->log.size(), 1u) << "it says what the other one lacks";
+        restoreSetups();
+    }
 }
 
 TEST_F(PrinterChanges, aHeldOrMovedJobStaysWithItsPrinter)
@@ -304,6 +340,25 @@ TEST_F(PrinterChanges, aHeldOrMovedJobStaysWithItsPrinter)
     letGo(BEFORE_PRINTING);
     EXPECT_EQ(printed(), "model_b: B 100 dpi, 60 x 40\n") << unfinished();
     KXJobPassOverPrinters({});
+}
+
+TEST_F(PrinterChanges, theFramesOfATemplateStayTogether)
+{
+    const unsigned first = bringTo(BEFORE_IMAGING), second = bringTo(BEFORE_IMAGING);
+    for (const unsigned id : {first, second})
+        KXJobUpdate(id, [](KXJOB& job) {
+            job.flags |= JOB_NEST;
+            job.draxel_frame = DRAXELFRAME();
+            job.jobticket = JOBTICKET{.flags = JOBTICKET_DRAXEL};
+        });
+    EXPECT_TRUE(renderAgain({first}, b.key).empty());
+    for (const unsigned id : {first, second}) {
+        const auto job = KXJobFindByJobIDReadonly(id);
+        EXPECT_EQ(job->pagesetup_key, b.key);
+        EXPECT_TRUE(job->flags & JOB_NEST && job->jobticket) << "it would be printed by itself";
+    }
+    KXJobPushNextQueue(second);
+    EXPECT_EQ(renderAgain({first}, a.key).size(), 1u) << "the other one is imaged";
 }
 
 TEST_F(PrinterChanges, aPageIsTakenOffTheSheetsBehindTheOneThatIsBeingPrinted)

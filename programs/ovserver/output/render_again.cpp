@@ -26,8 +26,13 @@ namespace {
 using JOB = std::shared_ptr<const KXJOB>;
 
 constexpr const char* has_ended = "it has ended; print its file once more";
+constexpr const char* lacks_pages = "not all of its pages are there any more";
+constexpr const char* is_in_frame = "it was imaged for a frame of its template";
 
-bool isImaged(const KXJOB& job) { return job.queue != QUEUE_AUTODETECT && job.queue != QUEUE_IMAGE; }
+bool isImaged(const KXJOB& job)
+{
+    return job.queue != QUEUE_SPOOL && job.queue != QUEUE_AUTODETECT && job.queue != QUEUE_IMAGE;
+}
 
 // Earlier versions made an asset of a document that a start had rescued, when somebody released it.
 bool isRescuedAsset(const KXJOB& job) { return job.queue == QUEUE_ASSET && isRescued(job); }
@@ -38,15 +43,31 @@ struct GROUP {
     std::map<unsigned, unsigned> pages;  // with the copies of each that the sheets among the jobs still have to print
 };
 
-GROUP groupOf(const JOB& job)
+// The jobs for a template's frames, by the page that they show. One of them alone would leave a sheet that is never
+// complete.
+using FRAMES = std::map<unsigned, std::vector<JOB>>;
+
+FRAMES framesOfTemplates()
 {
-    const bool is_page = !isImaged(*job) || imagedPageOf(*job);
-    return {{job}, is_page ? std::map<unsigned, unsigned>{{job->id, 0}} : copiesOnSheet(*job)};
+    FRAMES frames;
+    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST})  // in the order of the road: no job slips by
+        for (const JOB& job : KXJobGetGenericQueue(queue))
+            if (job->draxel_frame) frames[job->origin_id].push_back(job);
+    return frames;
 }
 
-void add(const JOB& job, std::vector<GROUP>& groups)
+GROUP groupOf(const JOB& job, const FRAMES& frames)
 {
-    GROUP group = groupOf(job);
+    const bool is_page = !isImaged(*job) || imagedPageOf(*job);
+    GROUP group{{job}, is_page ? std::map<unsigned, unsigned>{{job->id, 0}} : copiesOnSheet(*job)};
+    if (const auto page = frames.find(job->origin_id); job->draxel_frame && page != frames.end())
+        for (const JOB& frame : page->second) group.pages[frame->id] = 0;
+    return group;
+}
+
+void add(const JOB& job, const FRAMES& frames, std::vector<GROUP>& groups)
+{
+    GROUP group = groupOf(job, frames);
     const auto sharesPages = [own = group.pages](const GROUP& other) {
         return std::ranges::any_of(own, [&](const auto& page) { return other.pages.contains(page.first); });
     };
@@ -89,10 +110,13 @@ const char* goOn(const GROUP& group, const NEXTSTEP& next)
     for (const auto& [id, copies] : group.pages) {
         const JOB page = KXJobFindByJobIDReadonly(id);
         if (page && copies == 0 && hasEnded(*page)) return has_ended;  // since somebody asked for it
-        const bool gave_way = page && isImaged(*page) && !imagedPageOf(*page);
-        if (!page || (gave_way && !canBeImagedAgain(*page))) return "not all of its pages are there any more";
-        const bool is_held = page->status == JOBSTATUS_HELD && !hasEnded(*page) && !isAsked(id);
+        if (page && page->draxel_frame && isImaged(*page) && !isAsked(id)) return is_in_frame;
+        if (!page) return lacks_pages;
         KXJOBCHANGE change = next(*page);
+        // A chart has no imaged page, but can wait for another sheet.
+        const bool gave_way = isImaged(*page) && !imagedPageOf(*page) && change.to != QUEUE_NEST;
+        if (gave_way && !canBeImagedAgain(*page)) return lacks_pages;
+        const bool is_held = page->status == JOBSTATUS_HELD && !hasEnded(*page) && !isAsked(id);
         if (gave_way) change.to = QUEUE_IMAGE;
         change.id = id;
         change.seen = page;
@@ -116,10 +140,11 @@ const char* goOn(const GROUP& group, const NEXTSTEP& next)
 }
 
 // Gives the jobs that stay, each with the reason. Together: all of them or none.
-std::vector<std::pair<JOB, const char*>> goOn(const std::vector<JOB>& jobs, const NEXTSTEP& next, bool together = false)
+std::vector<std::pair<JOB, const char*>> goOn(const std::vector<JOB>& jobs, const NEXTSTEP& next,
+                                              const FRAMES& frames = {}, bool together = false)
 {
     std::vector<GROUP> groups;
-    for (const JOB& job : jobs) add(job, groups);
+    for (const JOB& job : jobs) add(job, frames, groups);
     if (together) groups = {joined(groups)};
     std::vector<std::pair<JOB, const char*>> staying;
     for (const GROUP& group : groups)
@@ -129,7 +154,7 @@ std::vector<std::pair<JOB, const char*>> goOn(const std::vector<JOB>& jobs, cons
 }
 
 // Takes from a job what came of its page set-up so far. With another one, that one's media, ticket and way of joining
-// pages count.
+// pages count, but a page in a frame stays on the sheet of its template.
 KXJOBEDIT forgetRendering(KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAGESETUPPOOL> pool)
 {
     const unsigned flags = KXGetJobFlagsForPagesetup(pagesetup), flags2 = KXGetJobFlags2ForPagesetup(pagesetup);
@@ -138,8 +163,11 @@ KXJOBEDIT forgetRendering(KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAGESETUPPOOL> p
             job.pagesetup_key = pagesetup;
             job.pool_key = pool;
             job.media_key = {};
-            if (!job.jobticket_key.isSet() && !(job.flags2 & JOB2_OWN_TICKET)) job.jobticket.reset();
-            job.flags = (job.flags & ~unsigned(JOB_NEST)) | flags;
+            if (!job.draxel_frame) {
+                if (!job.jobticket_key.isSet() && !(job.flags2 & JOB2_OWN_TICKET)) job.jobticket.reset();
+                job.flags &= ~unsigned(JOB_NEST);
+            }
+            job.flags |= flags;
             job.flags2 = (job.flags2 & ~unsigned(JOB2_DUPLEX)) | flags2;
         }
         job.pagesetup.reset();
@@ -208,8 +236,8 @@ bool refuseFormerDriver(const KXJOB& job)
 std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup,
                                             KXKEYTO<TYPE_PAGESETUPPOOL> pool)
 {
-    constexpr KXQUEUE unfinished[] = {QUEUE_AUTODETECT, QUEUE_IMAGE,  QUEUE_RENDER,
-                                      QUEUE_NEST,       QUEUE_DUPLEX, QUEUE_PRINT};
+    constexpr KXQUEUE unfinished[] = {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER,
+                                      QUEUE_NEST,  QUEUE_DUPLEX,     QUEUE_PRINT};
     constexpr const char* is_busy = "it is being worked on";
     std::vector<JOB> jobs;
     std::map<unsigned, const char*> staying;
@@ -219,8 +247,7 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
         else if (job->status == JOBSTATUS_ACTIVE) staying[id] = is_busy;
         else if (pool.isSet() && (job->pool_key != pool || job->status != JOBSTATUS_WAITING))
             staying[id] = is_busy;  // somebody has moved or held it since the pool chose
-        else if (isImaged(*job) && job->draxel_frame && pagesetup.isSet())
-            staying[id] = "it was imaged for a frame of its template";
+        else if (isImaged(*job) && job->draxel_frame && pagesetup.isSet()) staying[id] = is_in_frame;
         else if (copiesToDo(*job) > 0) jobs.push_back(job);
         else if (KXJobsChange({{.id = id, .to = along_its_route, .seen = job}}) != 0) staying[id] = is_busy;
     }
@@ -246,7 +273,12 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
     };
     const bool together = pool.isSet();
     if (together && !staying.empty()) return staying;
-    for (const auto& [job, why] : goOn(jobs, next, together)) staying[job->id] = why;
+    const bool has_frames =
+        pagesetup.isSet() && std::ranges::any_of(jobs, [](const JOB& job) { return job->draxel_frame.has_value(); });
+    const FRAMES frames = has_frames ? framesOfTemplates() : FRAMES();
+    // A document's further pages have higher numbers than the documents that came soon after it.
+    std::ranges::stable_sort(jobs, {}, [](const JOB& job) { return std::pair(job->document, job->document_page); });
+    for (const auto& [job, why] : goOn(jobs, next, frames, together)) staying[job->id] = why;
     return staying;
 }
 

@@ -285,6 +285,29 @@ TEST_F(Sheets, pagesKeepTheirSideWhenOneIsMissing)
     EXPECT_EQ(printed(*KXJobGetGenericQueue(QUEUE_PRINT)[1]), "front 1x1 Blank page:\nback 1x1 2:b\n");
 }
 
+TEST_F(Sheets, ofATemplateComeInTheOrderOfTheirPages)
+{
+    const auto stored = KXPutNewDBFile<TYPE_DRAXELFRAME>("template", {{.width = 0.1, .height = 0.1}});
+    const auto addFrame = [&](const char* name, unsigned page) {
+        const unsigned id = add({name, 10, 10, 'a'}, "contone", QUEUE_RENDER, book);
+        KXJobUpdate(id, [&](KXJOB& job) {
+            job.draxel_frame = DRAXELFRAME();
+            job.origin_id = book + page;
+            job.document_page = page;
+            job.jobticket = JOBTICKET{.flags = JOBTICKET_DRAXEL, .draxel_template_key = stored->key};
+            job.output_pages[0].type = PAGE_NEST;
+        });
+        return id;
+    };
+    const unsigned first = addFrame("one", 1), second = addFrame("two", 2);
+    KXJobsChange({{.id = second, .to = QUEUE_NEST}});
+    KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
+    EXPECT_TRUE(until(idle));
+    EXPECT_EQ(names(QUEUE_NEST), "two 1; ") << "the first page isn't rendered yet";
+    KXJobsChange({{.id = first, .to = QUEUE_NEST}});
+    EXPECT_TRUE(until([] { return names(QUEUE_RENDER) == "one 1; two 1; "; })) << names(QUEUE_RENDER);
+}
+
 TEST_F(Sheets, frontAndBackMeetInOneJob)
 {
     KXJOB rendering{.name = "page 4",

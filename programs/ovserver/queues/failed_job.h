@@ -4,5 +4,5 @@
 #include "kxlib/log/step.h"
 
 // Ends a step whose job has failed: it keeps its place and its files and gets the messages of the step. Nothing else of
-// `job` is written. Its owner is told.
+// `job` is written. Its owner is told, unless another printer of its pool tries it.
 void failJob(KXJOB& job, const KXSTEPLOG& log);

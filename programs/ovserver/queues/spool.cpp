@@ -162,8 +162,8 @@ void moveOn(KXJOB& job, const KXSTEPLOG& log)
     if (!moved && KXJobFindByJobIDReadonly(job.id)) failJob(job, log);  // else it was cancelled
 }
 
-// A job that has nothing to fetch waits here only when it has failed on its way in and was released. What its name asks
-// for may exist by now; what is missing of its file never comes.
+// A job that has nothing to fetch waits here only when it has failed on its way in and was released or moved. What its
+// name asks for may exist by now; what is missing of its file never comes.
 void takeInAgain(KXJOB& job, const PAGEFILE& file, const KXSTEPLOG& log)
 {
     std::error_code error;
@@ -171,7 +171,9 @@ void takeInAgain(KXJOB& job, const PAGEFILE& file, const KXSTEPLOG& log)
         KXLOG(LOG_LEVEL_ERROR, "Receiving job %s was interrupted", job.name.c_str());
         return failJob(job, log);
     }
-    if (takeOptionsAndTicket(job) != 0) return failJob(job, log);
+    // A move has taken its errors away. Whoever moves it has read them, and gets it without what can't be had.
+    const bool was_moved = std::ranges::count(job.log, LOG_LEVEL_ERROR, &LOGMESSAGE::level) == 0;
+    if (takeOptionsAndTicket(job) != 0 && !was_moved) return failJob(job, log);
     forgetErrors(job);
     if (writeJobBack(job) == 0) moveOn(job, log);
 }

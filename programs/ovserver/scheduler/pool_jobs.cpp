@@ -9,6 +9,7 @@
 #include "programs/ovserver/output/render_again.h"
 
 #include <algorithm>
+#include <ctime>
 #include <map>
 #include <vector>
 
@@ -102,4 +103,22 @@ void keepDocumentTogether(const KXJOB& begun)
     for (const unsigned id : pages.ids)  // one by one, since any of them may end meanwhile
         if (const auto job = KXJobFindByJobIDReadonly(id); job && job->pool_key.isSet())
             KXJobUpdate(id, [](KXJOB& page) { page.pool_key = {}; });
+}
+
+bool goToOtherPrinter(unsigned failed_job)
+{
+    const auto job = KXJobFindByJobIDReadonly(failed_job);
+    if (!job || !job->pool_key.isSet() || job->queue == QUEUE_AUTODETECT || job->queue == QUEUE_PRINT) return false;
+    if (job->draxel_frame) return false;  // the sheet of its template would fall apart
+    const int printer = KXJobPrinterId(*job);
+    std::vector<MEMBER> others = membersOf(KXDBFindIdFromKey(job->pool_key, TYPE_PAGESETUPPOOL));
+    std::erase_if(others, [=](const MEMBER& m) { return m.printer == printer || !m.pagesetup.isSet(); });
+    if (others.empty()) return false;
+    const LOGMESSAGE why{.module = "pool",
+                         .text = "The printer " + nameOfItem(printer) + " can't print it: " + whyJobStands(*job),
+                         .time = std::time(nullptr),
+                         .level = LOG_LEVEL_WARNING,
+                         .job_id = failed_job};
+    KXJobUpdate(failed_job, [&](KXJOB& failed) { failed.log.push_back(why); });
+    return renderAgain({failed_job}, std::ranges::max_element(others, {}, &MEMBER::can_print)->pagesetup).empty();
 }

@@ -8,3 +8,7 @@ void shareOutPools();
 
 // The printer has begun with the job's document, so all of it stays there.
 void keepDocumentTogether(const KXJOB& begun);
+
+// A job has failed before it was printed, and not for a fault of its document: its printer may lack the paper, or its
+// set-up a profile. Another one of its pool gets it, and keeps it. False: the job stays as it is.
+bool goToOtherPrinter(unsigned failed_job);

@@ -7,6 +7,7 @@
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/store/store.h"
+#include "kxlib/system/plain_text.h"
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/job_pagesetup.h"
 
@@ -99,8 +100,8 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
                 std::to_string(spot.band_type) + '}';
     KXLOG(LOG_LEVEL_WARNING,
           "The document's colour %s is printed in the colour that stands for it on the screen. If it is meant for an "
-          "ink of the printer: bin/kxclient set media '%s' 'device_spots=[%s]'",
-          untied.c_str(), media.c_str(), list.c_str());
+          "ink of the printer: bin/kxclient set media %s %s",
+          untied.c_str(), KXShellWord(media).c_str(), KXShellWord("device_spots=[" + list + ']').c_str());
 }
 
 bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job)

@@ -6,6 +6,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/step.h"
 #include "kxlib/output/driverobject.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
@@ -88,7 +89,9 @@ void keepWarnings(KXJOB& job, const KXSTEPLOG& log)
 void AddErrorMessagesToKXJOBAndUpdate(KXJOB& job, const KXSTEPLOG& log)
 {
     takeErrors(job, log);
+    const unsigned rest_failed = log.cause() == FAILURE_OF_DOCUMENT ? JOB2_REST_FAILED : 0u;
     KXJobUpdate(job.id, [&](KXJOB& queued) {
+        queued.flags2 = (queued.flags2 & ~unsigned(JOB2_REST_FAILED)) | rest_failed;
         queued.status = JOBSTATUS_FAILED;
         queued.percent = 0;
         queued.process_time = std::time(nullptr) - queued.submit_time;
@@ -234,16 +237,20 @@ void choosePrinter(KXJOB& job, KXKEYTO<TYPE_PRINTER> printer)
 
 void dropFormerMedia(KXJOB& job)
 {
-    if (!job.media || job.media_key.isSet()) return;
+    if (!job.media) return;
+    const bool is_chosen = job.media_key.isSet();  // for this job
     const std::string& driver = job.media->driver_file_name;
-    const bool of_earlier_printer = !driver.empty() && driver != job.driver_file_name;
+    const bool of_earlier_printer = !is_chosen && !driver.empty() && driver != job.driver_file_name;
     const KXKEYTO<TYPE_MEDIASETUP> key = job.pagesetup ? job.pagesetup->media_key : KXKEYTO<TYPE_MEDIASETUP>();
-    const bool was_deleted = key.isSet() && !KXGetDBFileUsingKey(key);
+    auto stored = KXGetDBFileUsingKey(key);
+    const bool was_deleted = !is_chosen && key.isSet() && !stored;
     if (was_deleted && !of_earlier_printer)
         KXLOG(LOG_LEVEL_WARNING,
               "The media set-up of job %s was deleted; it is printed with that of its page set-up now",
               job.name.c_str());
     if (of_earlier_printer || was_deleted) job.media.reset();
+    // The driver reads its options as they are now. With an earlier profile they would print the colours of neither.
+    else if (stored && !isDraxelNestedKXJOB(job)) job.media = std::move(*stored);
 }
 
 void beginJobStep(KXJOB& job, const PAGESETUP& pagesetup)

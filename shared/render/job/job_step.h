@@ -19,6 +19,7 @@ void attachPagesetupAndMediaToKXJOB(KXJOB& job, const PAGESETUP& pagesetup);
 void choosePrinter(KXJOB& job, KXKEYTO<TYPE_PRINTER> printer);
 // Imaging has attached the media set-up of its page set-up. After choosePrinter it goes, if it is that of a printer
 // that the page set-up no longer has, or was deleted since: the page is rendered for the one that has taken its place.
+// Else it is renewed.
 void dropFormerMedia(KXJOB& job);
 
 // Progress in percent; from 200 on that of a job's second phase. 1000 more: written at once, with the whole record.

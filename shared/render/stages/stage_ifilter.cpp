@@ -1,5 +1,6 @@
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
+#include "kxlib/jobs/image_again.h"
 #include "kxlib/log/step.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/plugins/input_filter.h"
@@ -269,7 +270,7 @@ private:
             if (updateEmbeddedICCInfoForPage(page_, colourspace)) return -1;
         }
         if (!job.copies) job.copies = std::max(1u, pagesetup.copies);
-        copies = job.copies;
+        copies = job.copies * (isForOnePage(job) ? 1 : filter_->object.copies);  // a page of its own has them already
         input_flag = filter_->object.flags & INPUTFILTER_MARKS_PAGES;
         RIPJOBPAGE& received = job.input_pages.front();
         received.width = width;

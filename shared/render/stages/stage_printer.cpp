@@ -43,9 +43,10 @@ public:
         const auto profile =
             paper_profile ? paper_profile : GetPaperProfileFromOutputDriver(*driver_, pagesetup, input.bits);
         if (!profile) return false;
-        driver_->object =
-            CreateOutputDriverObject(*profile, pagesetup, job_, width, height, colourspace, x_resolution, y_resolution,
-                                     intent, driver_->OutputDriverGetImagingModel(), driver_->info->extension);
+        // Not the stage's: a template's sheet comes as plates, from which drivers can't tell the inks of its pages.
+        driver_->object = CreateOutputDriverObject(*profile, pagesetup, job_, width, height, pagesetup.colourspace,
+                                                   x_resolution, y_resolution, intent,
+                                                   driver_->OutputDriverGetImagingModel(), driver_->info->extension);
         if (!driver_->object) {
             KXLOG(LOG_LEVEL_ERROR, "Failed to create driver object");
             return false;

@@ -29,8 +29,10 @@ namespace {
 void prepareForImaging(PAGESETUP& pagesetup, const KXJOB& job)
 {
     const auto replace_colours_key = pagesetup.replace_colours_key;
+    const auto special_colours_key = pagesetup.special_colours_key;
     clearColourAdjustments(pagesetup);
     pagesetup.imaging_replace_colours_key = replace_colours_key;
+    pagesetup.special_colours_key = special_colours_key;  // its colours need plates of their own
     pagesetup.screening_method = 0;
     pagesetup.options2 &= ~OPTION2_COLOUR_MANAGEMENT;
     pagesetup.options3 &= ~(OPTION3_EMBEDDED_ICC | OPTION3_COLOUR_ADJUSTMENT);
@@ -102,11 +104,12 @@ PAGESETUP assetPagesetup()
 }
 
 // The imaged page leaves for the next queue, and the job for the page after it comes in, in one step: nothing is lost
-// or done twice.
-int moveOn(KXJOB& job, const std::optional<KXJOB>& next)
+// or done twice. Until then the page has the document's own number of copies, with which a stop would begin it anew.
+int moveOn(KXJOB& job, const std::optional<KXJOB>& next, unsigned copies)
 {
     updateJobStep(job, 100);
-    if (KXJobPushNextQueue(job.id, next)) return -1;
+    job.copies = copies;
+    if (KXJobPushNextQueue(job.id, next, [=](KXJOB& page) { page.copies = copies; })) return -1;
     return next && render_slave ? std::min(0, render_slave.job_added(job, next->id)) : 0;
 }
 
@@ -164,7 +167,7 @@ RESULT imagePages(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log, PAGESETUP pagesetup
         std::optional<KXJOB> next;
         if (!one_page) next = jobOfNextPage(job, newJobId());
         const std::string elapsed = ElapsedTime(std::time(nullptr) - job.submit_time);
-        if (moveOn(job, next)) {
+        if (moveOn(job, next, pipeline.stages.front()->copies)) {
             KXLOG(LOG_LEVEL_ERROR, "Cannot add job %s to queue", next ? next->name.c_str() : job.name.c_str());
             return FAILED;
         }

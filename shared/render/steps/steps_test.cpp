@@ -118,8 +118,9 @@ TEST_F(Steps, aDocumentBecomesAJobAPage)
 
 TEST_F(Steps, aPageThatGaveWayIsImagedAgainAlone)
 {
-    ASSERT_EQ(image(document("atlas", "50 40\n70 30\n20 90\n")), 0);
+    ASSERT_EQ(image(document("atlas", "50 40\n70 30 twice\n20 90\n")), 0);
     const KXJOB second = *KXJobGetGenericQueue(QUEUE_RENDER)[1];
+    EXPECT_EQ(second.copies, 2u);
     ASSERT_EQ(KXJobGiveWay(second.id), 0);
     EXPECT_FALSE(std::filesystem::exists(second.output_pages.at(0).files.at(0).path));
     EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{"atlas page 2 1"});
@@ -127,6 +128,8 @@ TEST_F(Steps, aPageThatGaveWayIsImagedAgainAlone)
     EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{});
     EXPECT_EQ(jobs(QUEUE_RENDER), (LIST{"atlas 1", "atlas page 3 1", "atlas page 2 1"}));
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_RENDER)[2]->output_pages.at(0).width, 70u);
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_RENDER)[2]->copies, 2u);
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_RENDER)[1]->copies, 1u);
 }
 
 TEST_F(Steps, aPageReachesTheDriverLineByLine)
@@ -293,6 +296,24 @@ TEST_F(Steps, aPageLooksAsTheSetupThatItIsPrintedWith)
         EXPECT_EQ(print(printed_with, 0, false), straight) << "of an earlier version, which didn't note it";
     }
     EXPECT_EQ(different.size(), std::size(looks));
+}
+
+// Its driver reads the options as they are now. With an earlier profile they would print the colours of neither paper.
+TEST_F(Steps, aPageIsPrintedWithTheMediaSetupAsItIsNow)
+{
+    const auto key = pagesetup("contone").media_key;
+    for (const bool chosen_for_the_job : {false, true}) {
+        KXJOB paged = document("page", "20 10\n");
+        if (chosen_for_the_job) paged.media_key = key;
+        ASSERT_EQ(image(paged), 0);
+        MEDIASETUP media = *KXGetDBFileUsingKey(key);
+        media.x_resolution *= 2;
+        KXPutDBFileUsingKey<TYPE_MEDIASETUP>(key, media);
+        KXJOB job = *KXJobGetGenericQueue(QUEUE_RENDER).back();
+        ABORTFLAG abort = 0;
+        ASSERT_EQ(render(job, abort), 0);
+        EXPECT_EQ(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->width, 40u) << chosen_for_the_job;
+    }
 }
 
 // Blank margins go while the page is imaged, and its thumbnail follows.
@@ -572,6 +593,8 @@ TEST_F(Steps, aDocumentOfTooManyPagesGoesOnWhenItIsReleased)
     interrupted.document_name = interrupted.name;
     interrupted.document_page = 2;
     EXPECT_LT(image(interrupted), 0) << "where a page fails on a node after the other, it would never end";
+    KXJobCancel(KXJobGetGenericQueue(QUEUE_IMAGE).back()->id);
+    EXPECT_EQ(jobs(QUEUE_IMAGE), LIST{"endless page 3 3"}) << "nobody asks for the rest by cancelling it";
 }
 
 // A cancelled page goes, and the next one takes its place. A stopped one waits with its files and goes on where it was.

@@ -4,6 +4,7 @@
 //   uneven                                 its plates differ in depth
 //   margins, blank                         see PAINTEDPAGE
 //   nopage                                 the page can't be described
+//   twice                                  the document asks for two copies of it
 //   slow                                   its lines wait until the job is aborted
 #include "shared/render/testing/painted.h"
 
@@ -57,6 +58,7 @@ int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP&, InputFilterObje
     document.now = PAINTEDPAGE(line, document.page);
     if (document.now.has("nopage")) return -1;
 
+    object.copies = document.now.has("twice") ? 2 : 1;
     page.width = static_cast<unsigned>(document.now.width * object.antialias);
     page.height = static_cast<unsigned>(document.now.height * object.antialias);
     page.x_resolution = object.x_resolution;

@@ -4,6 +4,7 @@
 
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/jobs/pools.h"
 #include "kxlib/jobs/standstill.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/raster/ovimg.h"
@@ -69,7 +70,7 @@ int sendPage(OVIMG& image, hplfp::SPECTROJOB& printer, unsigned job_id, STANDSTI
     return printer.endPage();
 }
 
-int printAndMeasure(const KXJOB& job, const CHARTPAGES& pages, const std::string& host, STANDSTILL& standstill,
+int printAndMeasure(KXJOB& job, const CHARTPAGES& pages, const std::string& host, STANDSTILL& standstill,
                     const ABORTFLAG& abort)
 {
     const std::string& path = pages.print.files.front().path;
@@ -83,6 +84,9 @@ int printAndMeasure(const KXJOB& job, const CHARTPAGES& pages, const std::string
         return -1;
     }
 
+    hplfp::HPLFPSolHandler connection(abort);
+    if (connection.connect(host) != 0) return DELIVERY_NOT_BEGUN;
+    KXNotePrinterInReach(KXJobPrinterId(job), true);  // not only when it has measured
     const USERGUI options = optionsOf(job);
     const std::string model = modelOf(&options);
     const auto printer = hplfp::SPECTROJOB::startSpectroJob({.model = model,
@@ -91,9 +95,13 @@ int printAndMeasure(const KXJOB& job, const CHARTPAGES& pages, const std::string
                                                              .name = job.name,
                                                              .bits = OVIMG_Header(*image).bits,
                                                              .numbers = numbersOf(job)},
-                                                            host, abort);
+                                                            connection, abort);
     if (!printer || sendPage(*image, *printer, job.id, standstill, abort) != 0) return -1;
-    PRINTERCLOCK clock(standstill);
+    PRINTERCLOCK until_printed(standstill);
+    if (printer->waitUntilPrinted(until_printed) != 0) return -1;
+    notePrintedPage(job);
+    // Whoever switches the printer off from here on, as for another paper, mustn't get the page twice.
+    hplfp::CLOCK clock;
     if (printer->measureChart(pages.chart, model, clock) != 0 || abort) return -1;
     return printer->endJob();
 }
@@ -112,8 +120,9 @@ int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const AB
     }
     // Being stopped is no failure; the caller sees it by its flag.
     STANDSTILL standstill(printer_id);
-    if (printAndMeasure(job, *pages, host, standstill, abort) == 0 || abort) return 0;
-    return standstill.isFinal() ? DELIVERY_BROKEN_OFF : -1;
+    const int result = printAndMeasure(job, *pages, host, standstill, abort);
+    if (result == 0 || abort) return 0;
+    return result == -1 && standstill.isFinal() ? DELIVERY_BROKEN_OFF : result;
 }
 
 std::unique_ptr<KXPAINTER> chart(const USERGUI* settings, const std::vector<KXCOMBOCOLOUR>& colours,

@@ -308,10 +308,13 @@ TEST_F(HpLfpServer, aPrinterThatNeverAnswersHoldsUpNoOther)
     EXPECT_LT(std::chrono::steady_clock::now() - stopped, std::chrono::seconds(20));
 }
 
-// It is printing for ever at first. Switched off it lets go of the chart, which it prints once it is on again.
+// It has no power at first, and then prints for ever. Switched off it lets go of the chart, which it prints once it is
+// on again.
 TEST_F(HpLfpServer, printsAndMeasuresACalibrationCheck)
 {
-    printer.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+    const SHORTPAUSES pauses(10);
+    const auto takeJobs = [&] { printer.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); }); };
+    takeJobs();
     data.set("hplfpsdk", R"({"status": [4]})");
     start();
     server.client("set system options=" + std::to_string(SETTING_CALCHECK_HISTORY));
@@ -319,6 +322,7 @@ TEST_F(HpLfpServer, printsAndMeasuresACalibrationCheck)
         server, "drv-hp-z9-contone",
         {.options = {"Printer model=HP DesignJet Z9dr 44in"}, .resolution = "300", .address = printer.address});
     ASSERT_TRUE(added.added()) << added.said;
+    printer.switchOff();
 
     SERVERCONNECTION client("localhost", server.port);
     const auto setups =
@@ -337,6 +341,8 @@ TEST_F(HpLfpServer, printsAndMeasuresACalibrationCheck)
                                                                                     one<TYPE_CALCHECKCHART>(chart)})
                                  .value);
 
+    EXPECT_TRUE(shows("jobs", "Cannot connect to printer"));
+    takeJobs();
     ASSERT_TRUE(waitUntil([&] { return !data.calls("hplfpsdk", "ISolPacker::endPage").empty(); })) << server.log();
     server.client("switch " + added.name + " off");
     ASSERT_TRUE(waitUntil([&] { return server.client("jobs").find(" waiting ") != std::string::npos; }));
