@@ -63,7 +63,7 @@ int SPECTROJOB::checkSink() const
     return -1;
 }
 
-int SPECTROJOB::waitForSuccess(CLOCK& clock)
+int SPECTROJOB::waitForSuccess(CLOCK& clock, bool drying_is_enough)
 {
     auto last_progress = clock.now();
     while (!clock.sleep(5s, abort_)) {
@@ -77,7 +77,8 @@ int SPECTROJOB::waitForSuccess(CLOCK& clock)
             KXLOG(LOG_LEVEL_ERROR, "%s: Failed to retrieve Spectro status", errcodeToString(result));
             return -1;
         }
-        if (status == Types::Succeeded) return 0;
+        dries_ = status == Types::Drying;
+        if (status == Types::Succeeded || (dries_ && drying_is_enough)) return 0;
         if (const char* const failure = failureOf(status, clock.now() - last_progress)) {
             KXLOG(LOG_LEVEL_ERROR, "%s: failed to print and measure chart, err = %d", failure, int{SDK_ERROR});
             return -1;
@@ -88,7 +89,7 @@ int SPECTROJOB::waitForSuccess(CLOCK& clock)
     return -1;
 }
 
-int SPECTROJOB::waitUntilPrinted(CLOCK& clock) { return isRunning() ? waitForSuccess(clock) : -1; }
+int SPECTROJOB::waitUntilPrinted(CLOCK& clock) { return isRunning() ? waitForSuccess(clock, true) : -1; }
 
 int SPECTROJOB::measureChart(RIPJOBPAGE& check, const std::string& instrument, CLOCK& clock)
 {
@@ -98,7 +99,7 @@ int SPECTROJOB::measureChart(RIPJOBPAGE& check, const std::string& instrument, C
     const CALCHECKCHART& chart = *check.calcheck_chart;
     const auto patches = unsigned(chart.patches.size());
 
-    if (clock.sleep(2s, abort_)) return -1;
+    if ((dries_ && waitForSuccess(clock) != 0) || clock.sleep(2s, abort_)) return -1;
     if (const unsigned result =
             sol_packer_->startMeasurement(flags, absolute, spectroXML(check).c_str(), chart.patches_per_row, patches,
                                           measurement_type, stabilization, scans_per_patch)) {

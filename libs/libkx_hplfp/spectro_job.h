@@ -15,18 +15,19 @@ public:
     ~SPECTROJOB() override;
 
     // These follow the page, and take as long as the printer reports work. -1 after logging, or after a stop.
-    int waitUntilPrinted(CLOCK& clock);
+    int waitUntilPrinted(CLOCK& clock);  // the page is out then, but may still dry
     // Replaces the results of `check`, the chart page that findChartPages gave.
     int measureChart(RIPJOBPAGE& check, const std::string& instrument, CLOCK& clock);
 
 private:
     SPECTROJOB(HPLFPSolHandler& connection, const ABORTFLAG& abort) : abort_(abort), connection_(connection) {}
     int checkSink() const override;
-    int waitForSuccess(CLOCK& clock);
+    int waitForSuccess(CLOCK& clock, bool drying_is_enough = false);
 
     const ABORTFLAG& abort_;
     HPLFPSolHandler& connection_;
     HPLFPSDK::ISolPacker* sol_packer_ = nullptr;
+    bool dries_ = false;
 };
 
 }  // namespace hplfp

@@ -24,14 +24,15 @@ protected:
         const std::vector<std::uint8_t> line(3 * size, 255);
         for (unsigned y = 0; y < size; ++y)
             if (job->writeScanline(line.data()) != 0) return -1;
-        if (job->endPage() != 0 || job->waitUntilPrinted(clock) != 0) return -1;
-        if (job->measureChart(check, "Z9", clock) != 0) return -1;
+        is_out = job->endPage() == 0 && job->waitUntilPrinted(clock) == 0;
+        if (!is_out || job->measureChart(check, "Z9", clock) != 0) return -1;
         return job->endJob();
     }
 
     NETWORK network;
     SCRIPTEDPRINTER printer{network};
     const USERGUI options = optionsWith();
+    bool is_out = false;  // the page
     RIPJOBPAGE check{.width = 600,
                      .height = 300,
                      .x_resolution = 300,
@@ -97,12 +98,16 @@ TEST_F(Spectro, aStopReachesThePrinterAsACancel)
 {
     const auto received = std::make_shared<std::promise<std::string>>();
     printer.onConnection(9100, [received](PRINTERCONNECTION& peer) { received->set_value(peer.readToEnd()); });
-    play("", R"("status": [4])");
-    TESTCLOCK clock;
-    clock.stop_at = 20s;
-    EXPECT_EQ(measure(clock), -1);
-    ASSERT_EQ(clock.passed, 20s) << logged;
-    EXPECT_TRUE(received->get_future().get().ends_with("cancel\n"));
+    for (const bool dries : {false, true}) {
+        *received = {};
+        play("", dries ? R"("status": [4, 5])" : R"("status": [4])");
+        TESTCLOCK clock;
+        clock.stop_at = 20s;
+        EXPECT_EQ(measure(clock), -1);
+        ASSERT_EQ(clock.passed, 20s) << logged;
+        EXPECT_EQ(is_out, dries) << "or it would be printed again";
+        EXPECT_TRUE(received->get_future().get().ends_with("cancel\n"));
+    }
 }
 
 TEST_F(Spectro, failsWhenThePrinterRefusesOrHangsUp)
