@@ -284,7 +284,10 @@ TEST_F(SpectroProofer, aChartDriesOnWhileItsPrinterIsSwitchedOff)
     KXPutDBFileUsingId<TYPE_PRINTER>(printer, {});
     EXPECT_EQ(result.wait_for(2s), std::future_status::timeout) << "its page would be printed twice";
     KXPutDBFileUsingId<TYPE_PRINTER>(printer, {.flags = PRINTER_ENABLED});
+    EXPECT_EQ(result.wait_for(300ms), std::future_status::timeout);
+    const std::size_t asked = data.calls(KIT, "status").size();
     EXPECT_EQ(result.wait_for(1500ms), std::future_status::timeout);
+    EXPECT_EQ(data.calls(KIT, "status").size(), asked) << "a moment without an answer would print the page again";
     KXAbort(abort);
     EXPECT_EQ(result.get(), 0);
 }

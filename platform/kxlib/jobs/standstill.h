@@ -22,10 +22,14 @@ public:
         if (final_ || CLOCK::now() - since_ < deviceTime(std::chrono::seconds(10))) return final_;
         return final_ = !isSwitchedOn() || hasMoved();
     }
-    // For printers that take no data while they measure a chart: the time counts from when one was switched off.
+    // For printers that take no data while they measure a chart: the time counts from when one was switched off, and it
+    // ends when that one is on again.
     bool isFinalWhileMeasuring()
     {
-        if (isSwitchedOn()) end();
+        if (isSwitchedOn()) {
+            end();
+            final_ = false;
+        }
         return isFinal();
     }
 
