@@ -2,6 +2,7 @@
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/image_again.h"
+#include "kxlib/jobs/standstill.h"
 #include "kxlib/jobs/testing/jobs_fixture.h"
 
 #include <array>
@@ -197,6 +198,20 @@ TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)
     EXPECT_FALSE(KXJobGetNextToPrint(6)) << "the sheet of the first page is still to be rendered";
     KXJobUpdate(6, [](KXJOB& sheet) { sheet.waits_for = room_on_the_disk; });
     EXPECT_TRUE(KXJobGetNextToPrint(6)) << "which may need the room that this one takes";
+}
+
+TEST_F(Jobs, leaveAPrinterThatStandsStillForItsNewAddress)
+{
+    setDeviceSecond(std::chrono::milliseconds(0));
+    const auto destination = KXPutNewDBFile<TYPE_DESTINATION>("plotter", {.address = "192.0.2.10"});
+    const auto printer =
+        KXPutNewDBFile<TYPE_PRINTER>("plotter", {.flags = PRINTER_ENABLED, .destination_key = destination->key});
+    STANDSTILL standstill(printer->id, "192.0.2.10");
+    for (const auto& [address, is_new] : {std::pair("192.0.2.10:9100", false), {"192.0.2.11", true}}) {
+        KXPutDBFileUsingId<TYPE_DESTINATION>(destination->id, {.address = address});
+        EXPECT_EQ(standstill.isFinal(), is_new) << address;
+    }
+    setDeviceSecond(std::chrono::seconds(1));
 }
 
 TEST_F(Jobs, thoseInFrontKeepTheirOrder)

@@ -2,6 +2,7 @@
 // When whoever delivers a job gives its printer up.
 
 #include "kxlib/items/output.h"
+#include "kxlib/net/raw_address.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/device_time.h"
 
@@ -43,7 +44,7 @@ private:
     {
         const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id_);
         const auto destination = printer ? KXGetDBFileUsingKey(printer->destination_key) : std::nullopt;
-        return !address_.empty() && destination && destination->address != address_;
+        return !address_.empty() && destination && parseRawAddress(destination->address) != parseRawAddress(address_);
     }
 
     using CLOCK = std::chrono::steady_clock;

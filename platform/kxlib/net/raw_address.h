@@ -6,6 +6,7 @@
 struct RAWADDRESS {
     std::string host;
     unsigned port = 9100;
+    bool operator==(const RAWADDRESS&) const = default;
 };
 
 // It reads "host", "host:port" and "[v6]:port", also behind "socket://"; more than one colon without brackets is an
