@@ -44,6 +44,16 @@ std::string insideOrAllowed(const std::string& path)
     return real.empty() && !path.empty() ? allowedPath(path) : real;
 }
 
+bool isMarked(const std::string& name) { return name.find(SCRATCH_MARK) != name.npos; }
+
+// Earlier versions also rescued what others keep in a work directory outside the installation.
+bool isOfOthers(const KXJOB& job)
+{
+    const std::string& document = receivedFile(job).path;
+    return isRescued(job) && !isMarked(document) &&
+           KXResolveInside(document, std::array{KXGetVariables()->root}).empty();
+}
+
 void deleteFile(const std::string& path)
 {
     std::error_code error;
@@ -125,8 +135,6 @@ struct LEFTOVERS {  // what goes besides half-written files
     std::vector<std::string>* documents = nullptr;  // given: those that are still to be printed are added and stay
 };
 
-bool isMarked(const std::string& name) { return name.find(SCRATCH_MARK) != name.npos; }
-
 // As GetScratchFile gives them. Earlier versions put no mark before the number, and neither do cameras.
 bool isScratchName(const std::string& name)
 {
@@ -196,7 +204,7 @@ std::vector<std::string> deletableFiles(const KXJOB& job, bool input)
     add(job.imaged_preview);
     add(job.rendered_preview);
     for (const RIPJOBPAGE& page : job.output_pages) eachFile(page, add);
-    if (input)
+    if (input && !isOfOthers(job))
         for (const RIPJOBPAGE& page : job.input_pages)
             eachFile(page, [&](const std::string& path) {
                 std::string real = job.flags & JOB_DELETE_INPUT_FILES ? insideOrAllowed(path) : inside(path);

@@ -266,6 +266,12 @@ TEST_F(Jobs, whatOthersKeepInAWorkDirectoryStays)
 
     KXJobRemove(earlier.id);
     EXPECT_FALSE(fs::exists("raster/preview_1.ovg")) << "from before the move";
+
+    KXJOB rescued = withFile(jobIn(QUEUE_AUTODETECT, AllocateJobNo()), contract, 7);
+    rescued.source = contract;
+    KXJobAddToQueue(rescued);
+    KXJobCancel(rescued.id);
+    EXPECT_TRUE(fs::exists(contract)) << "an earlier version has taken it for a lost document";
     KXReadConfiguration("etc/kx.conf");
     fs::remove_all(disk);
 }
