@@ -254,7 +254,7 @@ std::string KXWhyNotWritable(const std::string& directory)
     // After an error the kernel may refuse all writes without calling the file system read-only.
     const auto refusesFiles = [&] {
         const UniqueFd file(::open(directory.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
-        return !file && errno == EROFS;
+        return !file && (errno == EROFS || errno == EIO);
     };
     if (::access(directory.c_str(), W_OK) == 0 && !refusesFiles()) return {};
     return "Cannot write to " + directory + ": " + std::strerror(errno);

@@ -1,11 +1,15 @@
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
+#include "kxlib/files/unique_fd.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/finished_jobs.h"
 #include "kxlib/jobs/testing/jobs_fixture.h"
 #include "kxlib/log/step.h"
 #include "kxlib/net/budget.h"
 #include "tests/support/small_disk.h"
+
+#include <fcntl.h>
+#include <sys/ioctl.h>
 
 static void putFilesOn(const SMALLDISK& disk)  // documents and pages
 {
@@ -177,14 +181,26 @@ TEST_F(Jobs, waitWhileADiskRefusesAllWrites)
     KXJobAddToQueue(page);
     fs::create_directory("raster");
     // What a failing disk does to its file system. Much is free there, and no flag says that nobody can use it.
-    if (std::system("truncate -s 40M disk && /sbin/mkfs.ext4 -q disk && mount -o loop disk raster") != 0)
-        GTEST_SKIP() << "no file system can be mounted here";
-    EXPECT_EQ(std::system("mount -o remount,abort raster"), 0);
-    for (int tries = 0; tries < 5; ++tries) EXPECT_TRUE(KXPAGEWRITER(page).mayTryAgain(page));
-    EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(page));
-    EXPECT_EQ(KXWhyNotWritable("raster"), "Cannot write to raster: Read-only file system");
-    ::umount2("raster", MNT_DETACH);
-    EXPECT_TRUE(KXRoomForSteps(QUEUE_IMAGE)(page)) << "it goes on at once";
+    const auto abort = [] { return std::system("mount -o remount,abort raster"); };
+    const auto shutDown = [] {
+        const std::uint32_t at_once = 2;
+        const UniqueFd disk(::open("raster", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        return ::ioctl(disk.get(), _IOR('X', 125, std::uint32_t), &at_once);  // EXT4_IOC_SHUTDOWN
+    };
+    const struct {
+        std::function<int()> fail;
+        const char* why;
+    } cases[] = {{abort, "Read-only file system"}, {shutDown, "Input/output error"}};
+    for (const auto& c : cases) {
+        if (std::system("truncate -s 40M disk && /sbin/mkfs.ext4 -qF disk && mount -o loop disk raster") != 0)
+            GTEST_SKIP() << "no file system can be mounted here";
+        EXPECT_EQ(c.fail(), 0) << c.why;
+        for (int tries = 0; tries < 5; ++tries) EXPECT_TRUE(KXPAGEWRITER(page).mayTryAgain(page));
+        EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(page));
+        EXPECT_EQ(KXWhyNotWritable("raster"), std::string("Cannot write to raster: ") + c.why);
+        ::umount2("raster", MNT_DETACH);
+        EXPECT_TRUE(KXRoomForSteps(QUEUE_IMAGE)(page)) << "it goes on at once";
+    }
 }
 
 TEST_F(Jobs, aFailedWriteTellsWhetherTheDiskWasFull)
