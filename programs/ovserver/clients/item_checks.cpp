@@ -164,13 +164,17 @@ void checkInstrument(const PAGESETUP& pagesetup, OBJECTIONS& objections)
 }
 
 // Typed in octal, as kxclient takes masks, 700 would close a user's jobs to himself and open them to all others. Larger
-// numbers are left alone, since clients may set higher bits; those don't count.
-void checkMasks(const std::vector<USERACCOUNT>& users, OBJECTIONS& objections)
+// numbers are left alone, since clients may set higher bits; those don't count. A stored mask stays until somebody
+// changes it.
+void checkMasks(const std::vector<USERACCOUNT>& users, int id, OBJECTIONS& objections)
 {
-    for (const USERACCOUNT& user : users)
-        if (user.mask > 0777 && user.mask <= 777)
-            objections.push_back("The mask of " + user.name + " can't be " + std::to_string(user.mask) +
-                                 "; it is a decimal number: 448 is 700, 480 is 740 and 504 is 770");
+    const auto stored = KXPeekDBFile<TYPE_USERACCOUNT>(id);
+    for (const USERACCOUNT& user : users) {
+        const auto has_it = [&](const USERACCOUNT& other) { return other.uid == user.uid && other.mask == user.mask; };
+        if (user.mask <= 0777 || user.mask > 777 || (stored && std::ranges::any_of(*stored, has_it))) continue;
+        objections.push_back("The mask of " + user.name + " can't be " + std::to_string(user.mask) +
+                             "; it is a decimal number: 448 is 700, 480 is 740 and 504 is 770");
+    }
 }
 
 void checkHotFolder(const std::string& folder, int item_id, OBJECTIONS& objections)
@@ -210,7 +214,7 @@ OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
         checkProfiles(item, objections);
         checkPrinterProfile(settings->printer_profile, objections);
     }
-    if (const auto* const users = item.get<TYPE_USERACCOUNT>()) checkMasks(*users, objections);
+    if (const auto* const users = item.get<TYPE_USERACCOUNT>()) checkMasks(*users, id, objections);
     return objections;
 }
 
