@@ -601,8 +601,12 @@ TEST_F(SheetServer, aPageOnATemplateAnswersToTheNumberThatItCameWith)
     const std::string id = std::to_string(jobsIn(server, QUEUE_DONE).at(0).id);
     EXPECT_EQ(server.client("hold " + id), "");
     EXPECT_EQ(jobsIn(server, QUEUE_PRINT).at(0).status, JOBSTATUS_HELD);
+    const std::string frame = std::to_string(jobsIn(server, QUEUE_NESTED).at(0).id);
+    EXPECT_EQ(server.client("release " + frame), "");
+    EXPECT_EQ(jobsIn(server, QUEUE_PRINT).at(0).status, JOBSTATUS_WAITING);
     server.client("cancel " + id);
     EXPECT_EQ(server.client("jobs print"), "");
+    EXPECT_EQ(server.client("jobs").find("100 %"), std::string::npos) << "nothing of it was printed";
 }
 
 TEST_F(SheetServer, aTemplateThatCantBeUsedFailsTheJob)

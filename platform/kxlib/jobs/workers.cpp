@@ -22,13 +22,29 @@ JOBCHANGE asCancelled(const KXJOB& job)
     });
 }
 
+// The jobs that have become a sheet. For a template's, or one of its frames, these are the page and all frames, once
+// nothing else of them is to be printed.
+std::vector<unsigned> sourcesOf(const KXJOB& sheet)
+{
+    if (!sheet.draxel_frame && !(sheet.flags2 & JOB2_DRAXEL_NEST)) return pagesOf(sheet);
+    std::vector<unsigned> sources;
+    const std::lock_guard lock(q.mutex);
+    for (const auto& [id, entry] : q.jobs) {
+        if (entry.row.document != sheet.document || entry.row.page != sheet.document_page) continue;
+        if (!isFinished(entry.row.queue)) return {};
+        sources.push_back(id);
+    }
+    return sources;
+}
+
 // Nobody prints the sheet any more. Its pages end with it, unless copies of them stand on others.
 void endPagesOf(const KXJOB& sheet)
 {
     CHANGES pages;
-    for (const unsigned id : isFinished(sheet.queue) ? std::vector<unsigned>() : pagesOf(sheet)) {
+    for (const unsigned id : isFinished(sheet.queue) ? std::vector<unsigned>() : sourcesOf(sheet)) {
         const std::shared_ptr<const KXJOB> page = recordOf(id);
-        const bool was_joined = page && (page->queue == QUEUE_NESTED || page->queue == QUEUE_DUPLEXED);
+        const bool was_joined =
+            page && (page->queue == QUEUE_NESTED || page->queue == QUEUE_DUPLEXED || page->flags & JOB_ASSET);
         if (was_joined && !isOnSheet(id) && !(page->flags & JOB_J4)) pages[id] = asCancelled(*page);
     }
     if (!pages.empty()) commit(std::move(pages));

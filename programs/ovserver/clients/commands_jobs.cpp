@@ -272,19 +272,22 @@ std::set<unsigned> permittedJobs(const REQUEST& request, const JOBIDLIST& asked,
 // sheet, or for the jobs of all frames that become that.
 JOBIDLIST withSheetsOfTemplates(const JOBIDLIST& asked)
 {
-    std::set<unsigned> meant(asked.ids.begin(), asked.ids.end()), pages;
+    std::set<unsigned> meant(asked.ids.begin(), asked.ids.end()), sheets;
+    std::multimap<unsigned, unsigned> asked_for;  // by page
     for (const unsigned id : meant)
         if (const JOB job = KXJobFindByJobIDReadonly(id)) {
-            if (job->draxel_frame) pages.insert(job->origin_id);
-            else if (job->flags & JOB_ASSET && hasEnded(*job)) pages.insert(id);
+            if (job->draxel_frame) asked_for.emplace(job->origin_id, id);
+            else if (job->flags & JOB_ASSET && hasEnded(*job)) asked_for.emplace(id, id);
         }
-    if (pages.empty()) return asked;
+    if (asked_for.empty()) return asked;
     for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_PRINT})
-        for (const JOB& job : KXJobGetGenericQueue(queue))
-            if ((job->draxel_frame || isDraxelNestedKXJOB(*job)) && pages.contains(job->origin_id)) {
-                meant.insert(job->id);
-                meant.erase(job->origin_id);
-            }
+        for (const JOB& job : KXJobGetGenericQueue(queue)) {
+            const auto [first, last] = asked_for.equal_range(job->origin_id);
+            if (first == last || !(job->draxel_frame || isDraxelNestedKXJOB(*job))) continue;
+            sheets.insert(job->id);
+            for (auto each = first; each != last; ++each) meant.erase(each->second);
+        }
+    meant.merge(sheets);
     return {{meant.begin(), meant.end()}};
 }
 
@@ -373,7 +376,7 @@ REPLY setJobStatus(REQUEST& request)
         return known->second != EVERYTHING;
     };
     for (const auto& [id, places] : placesOf(ids)) {
-        if (places.empty()) left[id] = has_ended;
+        if (places.empty()) left[id] = KXJobFindByJobIDReadonly(id) ? has_ended : is_gone;
         for (const JOB& place : places) {
             const bool stands = place->status > JOBSTATUS_WAITING;
             if (ids.contains(place->id)) changing.insert(place->id);
