@@ -314,8 +314,12 @@ int backupfs_restoreDBItemAll(KXKEY_ELEMENT key, unsigned storage_class, std::ui
     SQLCONNECTION connection;
     if (!open(connection)) return -1;
     if (version != 0 || KXPeekDBItemUsingKey(key, storage_class)) {
-        const std::optional<VERSION> chosen = findVersion(connection, old_versions, key, storage_class, version);
-        return chosen ? restore(*chosen) : -1;
+        std::optional<VERSION> chosen = findVersion(connection, old_versions, key, storage_class, version);
+        if (!chosen) return -1;
+        // A removed item may have been closed to others after that version, too.
+        if (const auto newest = findVersion(connection, old_versions, key, storage_class, 0))
+            chosen->info.ownership = newest->info.ownership;
+        return restore(*chosen);
     }
     std::optional<VERSION> old = findVersion(connection, "versions", key, storage_class, 0);
     std::optional<VERSION> copied = findInDailyCopy(key, storage_class);

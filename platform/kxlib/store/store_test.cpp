@@ -336,6 +336,9 @@ TEST_F(Store, keepsOldVersions)
     KXSetDBFileOwnership(id, {7, 8, 0700});
     EXPECT_EQ(backupfs_restoreDBItemAll(key, TYPE_USERGUI, versions[0].version), 0);
     EXPECT_EQ(KXGetDBFINFO(id)->ownership, (OWNERSHIP{7, 8, 0700})) << "an earlier content opens what was closed since";
+    KXDeleteDBFile(id);
+    EXPECT_EQ(backupfs_restoreDBItemAll(key, TYPE_USERGUI, versions[0].version), 0);
+    EXPECT_EQ(KXGetDBFINFO(id)->ownership, (OWNERSHIP{7, 8, 0700})) << "also when it was removed";
 
     // Polling alone is no change.
     const auto input = KXPutNewDBFile<TYPE_INPUTFILTER>("Agency", {.address = "a"});
