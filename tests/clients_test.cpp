@@ -708,6 +708,9 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
     EXPECT_EQ(errorOf(anna, KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = id}), one<TYPE_USERACCOUNT>(users)}),
               KXLP_ERR_FAILED);
     users.back().mask = 0;
+    users.front().name = "bertha";
+    anna.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = id}), one<TYPE_USERACCOUNT>(users)});
+    EXPECT_EQ(errorOf(berta, KXLP_LIST_JOBS, jobs), 0) << "who is renamed stays logged in";
     users.erase(users.begin());
     users.back().gid = users.back().uid;
     anna.ask(KXLP_PUT_ITEM, {one<TYPE_DBREQUEST>({.id = id}), one<TYPE_USERACCOUNT>(users)});

@@ -56,10 +56,11 @@ void renewLogin(CMDCONNECTION& connection)
 {
     if (safemode && connection.client.username == owners_key_file) return;  // the installation's owner is no user
     // Users in a list that was written by hand may share a number, but not their groups.
-    const std::optional<USERACCOUNT> user = GetUserWithName(connection.client.username);
-    const bool is_there = user && user->uid == connection.uid;
-    connection.uid = is_there ? user->uid : -1;
-    connection.gid = is_there ? user->gid : -1;
+    const std::optional<USERACCOUNT> by_name = GetUserWithName(connection.client.username),
+                                     by_number = GetUserWithUID(connection.uid);
+    const bool was_renamed = by_number && by_number->gid == connection.gid;
+    if (by_name && by_name->uid == connection.uid) connection.gid = by_name->gid;
+    else if (!was_renamed) connection.uid = connection.gid = -1;
 }
 
 void renewLogins()
