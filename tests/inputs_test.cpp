@@ -244,23 +244,31 @@ TEST(Ipp, aStopTellsWhoseDocumentsItDoesNotTake)
     EXPECT_EQ(ippStatus(waits.answer()), NO_ANSWER) << "it has asked nothing";
 }
 
-TEST(Ipp, knowsItsPrintersFromTheFirstConnectionOn)
+// What the printer "P" answers to the first connection that the starting server takes.
+static int firstAnswerOfStart(SHOP& shop)
 {
-    SHOP shop;
-    shop.publish("P", INPUT_DROP_FOLDER1);
-    shop.end(SIGTERM);
     int status = NO_ANSWER;
     std::thread client([&] {
         for (const auto end = std::chrono::steady_clock::now() + 60s; std::chrono::steady_clock::now() < end;) {
             TALK asks(shop.ipp_port);
             if (!asks.connected() || !asks.send(post("/printers/P", ippRequest(4, "")))) continue;
+            const auto asked = std::chrono::steady_clock::now();
             status = ippStatus(asks.answer());
+            EXPECT_LT(std::chrono::steady_clock::now() - asked, 20s);
             break;
         }
     });
     shop.start();
     client.join();
-    EXPECT_EQ(status, 0);
+    return status;
+}
+
+TEST(Ipp, knowsItsPrintersFromTheFirstConnectionOn)
+{
+    SHOP shop;
+    shop.publish("P", INPUT_DROP_FOLDER1);
+    shop.end(SIGTERM);
+    EXPECT_EQ(firstAnswerOfStart(shop), 0);
 }
 
 TEST(Ipp, knowsItsPrintersWhileADriveHangs)
@@ -270,10 +278,7 @@ TEST(Ipp, knowsItsPrintersWhileADriveHangs)
     shop.end(SIGTERM);
     const HUNGDRIVE drive(shop.root / "drop/P");
     if (!drive) GTEST_SKIP() << "no right to mount a drive";
-    shop.start();
-    TALK asks(shop.ipp_port);
-    asks.send(post("/printers/P", ippRequest(4, "")));
-    EXPECT_EQ(ippStatus(asks.answer()), 0) << "a print server would stop its queue";
+    EXPECT_EQ(firstAnswerOfStart(shop), 0) << "a print server would stop its queue";
 }
 
 TEST(DnsSd, printersAreSeenWhileTheyArePublished)

@@ -266,6 +266,7 @@ void restartInputsIfDue()
     if (!inputsinfo.ever_published) {
         const std::lock_guard lock(inputsinfo.lock);
         inputsinfo.first = wanted;
+        inputsinfo.published.notify_all();
     }
     publishLocked(std::move(wanted), std::move(reasons));
 }
