@@ -100,7 +100,7 @@ void removeGivenUpFolders(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
 {
     std::set<fs::path> served;
     for (const auto& input : inputs)
-        if (input->kind == INPUT_DROP_FOLDER) served.insert(resolvedPath(dropFolderPath(*input)));
+        if (input->kind == INPUT_DROP_FOLDER) served.insert(input->place);
     for (const auto& [name, key] : readFolderList().value_or(FOLDERLIST()))
         if (!served.contains(resolvedPath(pathOf(name)))) ::rmdir(pathOf(name).c_str());  // only when it is empty
 }

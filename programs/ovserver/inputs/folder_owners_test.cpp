@@ -49,6 +49,7 @@ TEST_F(FolderOwners, leaveNoEmptyFolderThatNobodyServes)
     beginFolderList(inputs);
     const auto left = [&](std::size_t served) {  // the others were switched off in safe mode, in which no inputs run
         inputs.resize(served);
+        findFolderOwners(inputs);
         beginFolderList(inputs);
         std::set<std::string> folders;
         for (const auto& folder : std::filesystem::directory_iterator("drop")) folders.insert(folder.path().filename());
