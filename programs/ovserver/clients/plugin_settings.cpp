@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <mutex>
 
 namespace {
 
@@ -254,9 +255,15 @@ void storeOptionsOfNewColourspace(int media_id)
 
 void storeOptionsOfNewDriver(int media_id)
 {
-    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(media_id);
+    static std::mutex alone;  // two clients may choose drivers at once: whoever comes last finds the one that stays
+    const std::lock_guard lock(alone);
+    auto media = KXGetDBFileUsingId<TYPE_MEDIASETUP>(media_id);
     std::optional<USERGUI> former = KXOutputDriverGetCustomData(media_id);
     if (!media || !former) return;
+    if (isShared(media->driver_options_key)) {  // the others keep their driver
+        media->driver_options_key = {};
+        if (KXPutDBFileUsingId<TYPE_MEDIASETUP>(media_id, *media) != 0) return;
+    }
     const PLUGINSETTINGS driver = settingsOfItem(TYPE_OUTPUTDRIVERINFO, media_id);
     std::optional<USERGUI> options = driver.fresh ? driver.fresh() : std::nullopt;
     if (options) {

@@ -40,7 +40,8 @@ void MediasetupInvalidateCustomData(MEDIASETUP& media);
 void InputfilterInvalidateCustomData(INPUTFILTER& filter);
 void BookfilterInvalidateCustomData(BOOKFILTER& filter);
 
-// Another driver would misread the options that the former one has left. What both name alike stays chosen.
+// Another driver would misread the options that the former one has left. What both name alike stays chosen. Other media
+// set-ups that use the same options keep them.
 void storeOptionsOfNewDriver(int media_id);
 // A colour space can rule out choices of the driver's options. Clients are told so, and the print files must agree.
 void storeOptionsOfNewColourspace(int media_id);
