@@ -81,6 +81,15 @@ template <unsigned Class> void dropSettingsOfFormerPlugin(PACKETITEM& item, int 
     if (changed->settings_key == stored->settings_key) changed->settings_key = {};
 }
 
+// What the former driver has reported. The new one may report none, and its pages would be cut to that sheet.
+void forgetSheet(MEDIASETUP& media)
+{
+    media.flags &= ~MEDIA_TURNS_BACKS;
+    media.hardware_margin_left = media.hardware_margin_top = 0;
+    media.hardware_margin_right = media.hardware_margin_bottom = 0;
+    media.cut_sheet_width = media.cut_sheet_height = 0;
+}
+
 void beforeStoring(PACKETITEM& item, int id)
 {
     keepSecrets(item, id);
@@ -88,6 +97,9 @@ void beforeStoring(PACKETITEM& item, int id)
     if (printer && printer->flags & PRINTER_ENABLED) printer->flags &= ~PRINTER_FAILED_CHECK;
     dropSettingsOfFormerPlugin<TYPE_INPUTFILTER>(item, id);
     dropSettingsOfFormerPlugin<TYPE_BOOKFILTER>(item, id);
+    MEDIASETUP* const media = item.get<TYPE_MEDIASETUP>();
+    const auto before = media ? KXPeekDBFile<TYPE_MEDIASETUP>(id) : nullptr;
+    if (before && media->driver_file_name != before->driver_file_name) forgetSheet(*media);
 }
 
 // What the reactions to any change of the store leave to the one that a client makes.
