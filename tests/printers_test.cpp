@@ -8,6 +8,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <set>
+#include <sstream>
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
@@ -329,6 +330,28 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
                 HasSubstr("999 are the most"));
     EXPECT_EQ(server.client("set media Gone dot_shape=1"), "") << "its profile was deleted later";
     EXPECT_EQ(server.client("set pagesetup " + printer.name + " copies=999 intent=3"), "");
+}
+
+// Two papers may have the same options, pages would be cut to the former sheet, and earlier contents name the former
+// driver.
+TEST_F(Printers, aPaperForAnotherDriverKeepsNothingOfTheFormerOne)
+{
+    const std::string original = "media 'Glossy paper, 720 dpi'";
+    server.client("settings " + original + " 'Paper source=Manual Feed' 'Sheet size=A4'");
+    std::ofstream(server.root / "paper") << server.client("show --all " + original);
+    server.client("add media Banner " + shellWord(server.root / "paper"));
+    const std::string options = server.client("settings " + original);
+    server.client("set media Banner driver_file_name=drv-mimaki-jv400.so");
+    EXPECT_EQ(server.client("settings " + original), options);
+    EXPECT_THAT(server.client("show --all media Banner"), HasSubstr("\"cut_sheet_width\": 0,"));
+
+    server.client("set " + original + " driver_file_name=drv-mimaki-jv400.so");
+    server.client("settings " + original + " 'Print Quality=High Quality'");
+    std::istringstream versions(server.client("versions " + original));
+    std::string version;
+    while (std::getline(versions, version) && version.ends_with("its settings")) {}
+    server.client("restore " + original + ' ' + version.substr(0, version.find(' ')));
+    EXPECT_THAT(server.client("settings " + original), HasSubstr("Sheet size                   Roll "));
 }
 
 TEST_F(Printers, aFailedJobIsCuredByMendingWhatItLacked)

@@ -1,9 +1,11 @@
 // Stored items: their backups, the integrity check and repairs.
+#include "kxlib/items/setup.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/backup.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/clients/plugin_settings.h"
 #include "programs/ovserver/inputs/folder_owners.h"
 #include "programs/ovserver/security.h"
 #include "programs/ovserver/upkeep/database_check.h"
@@ -73,7 +75,13 @@ REPLY undeleteItems(REQUEST& request)
         versions.push_back(*version);
     }
     for (const DBASEFILEINFO& version : versions) {
+        const int media_id = KXDBFindIdFromKey(version.key, TYPE_MEDIASETUP);
+        const auto before = KXPeekDBFile<TYPE_MEDIASETUP>(media_id);
         if (backupfs_restoreDBItemAll(version.key, version.storage_class, version.version) != 0) continue;
+        const auto now = KXPeekDBFile<TYPE_MEDIASETUP>(media_id);
+        const bool has_other_driver = before && now && before->driver_file_name != now->driver_file_name;
+        if (has_other_driver && std::ranges::count(versions, now->driver_options_key, &DBASEFILEINFO::key) == 0)
+            storeOptionsOfNewDriver(media_id);
         if (auto info = KXGetDBFINFO(KXDBFindIdFromKey(version.key, version.storage_class)))
             restored.push_back(std::move(*info));
     }
