@@ -15,7 +15,6 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
-#include <mutex>
 
 namespace {
 
@@ -255,24 +254,28 @@ void storeOptionsOfNewColourspace(int media_id)
 
 void storeOptionsOfNewDriver(int media_id)
 {
-    static std::mutex alone;  // two clients may choose drivers at once: whoever comes last finds the one that stays
-    const std::lock_guard lock(alone);
-    auto media = KXGetDBFileUsingId<TYPE_MEDIASETUP>(media_id);
-    std::optional<USERGUI> former = KXOutputDriverGetCustomData(media_id);
-    if (!media || !former) return;
-    if (isShared(media->driver_options_key)) {  // the others keep their driver
-        media->driver_options_key = {};
-        if (KXPutDBFileUsingId<TYPE_MEDIASETUP>(media_id, *media) != 0) return;
+    constexpr const char* failure = "The former driver's options are still stored";
+    for (std::string made_for;;) {
+        const std::uint64_t version = KXGetDBFINFO(media_id).value_or(DBASEFILEINFO()).version;
+        auto media = KXGetDBFileUsingId<TYPE_MEDIASETUP>(media_id);
+        std::optional<USERGUI> former = KXOutputDriverGetCustomData(media_id);
+        // Somebody may have chosen yet another driver while this one was asked.
+        if (!media || !former || media->driver_file_name == made_for) return;
+        made_for = media->driver_file_name;
+        if (isShared(media->driver_options_key)) {  // the others keep their driver
+            media->driver_options_key = {};
+            if (KXPutDBFileIfUnchanged(media_id, PACKETITEM::make<TYPE_MEDIASETUP>(*media), version) != 0)
+                return KXLOG(LOG_LEVEL_WARNING, failure);
+        }
+        const PLUGINSETTINGS driver = settingsOfItem(TYPE_OUTPUTDRIVERINFO, media_id);
+        std::optional<USERGUI> options = driver.fresh ? driver.fresh() : std::nullopt;
+        if (options) {
+            choosePrintMode(driver, *media, *options);
+            std::erase_if(former->gadgets, [&](const USERGUIGADGET& old) { return !isOffered(old, *options); });
+            copyStoredChoices(*options, *former, driver);
+        }
+        if (!options || !driver.put || driver.put(*options) != 0) KXLOG(LOG_LEVEL_WARNING, failure);
     }
-    const PLUGINSETTINGS driver = settingsOfItem(TYPE_OUTPUTDRIVERINFO, media_id);
-    std::optional<USERGUI> options = driver.fresh ? driver.fresh() : std::nullopt;
-    if (options) {
-        choosePrintMode(driver, *media, *options);
-        std::erase_if(former->gadgets, [&](const USERGUIGADGET& old) { return !isOffered(old, *options); });
-        copyStoredChoices(*options, *former, driver);
-    }
-    if (!options || !driver.put || driver.put(*options) != 0)
-        KXLOG(LOG_LEVEL_WARNING, "The former driver's options are still stored");
 }
 
 void storeHardwareMargins(int media_id)
