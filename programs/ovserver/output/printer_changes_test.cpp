@@ -361,6 +361,19 @@ TEST_F(PrinterChanges, theFramesOfATemplateStayTogether)
     EXPECT_EQ(renderAgain({first}, a.key).size(), 1u) << "the other one is imaged";
 }
 
+TEST_F(PrinterChanges, theSheetOfATemplateGoesOnlyWhereItsColoursCount)
+{
+    const unsigned id = bringTo(BEFORE_PRINTING);
+    KXJobUpdate(id, [](KXJOB& sheet) { sheet.flags2 |= JOB2_DRAXEL_NEST; });
+    MEDIASETUP media = *KXGetDBFileUsingKey(b.media_key);
+    const SERVER_COLOURSPACE its_own = std::exchange(media.colourspace, CS_GREY);
+    KXPutDBFileUsingKey<TYPE_MEDIASETUP>(b.media_key, media);
+    EXPECT_EQ(renderAgain({id}, b.key).size(), 1u) << "its inks would be light";
+    media.colourspace = its_own;
+    KXPutDBFileUsingKey<TYPE_MEDIASETUP>(b.media_key, media);
+    EXPECT_TRUE(renderAgain({id}, b.key).empty());
+}
+
 TEST_F(PrinterChanges, aPageIsTakenOffTheSheetsBehindTheOneThatIsBeingPrinted)
 {
     const unsigned in_print = bringTo(ON_A_SHEET);

@@ -28,6 +28,7 @@ using JOB = std::shared_ptr<const KXJOB>;
 constexpr const char* has_ended = "it has ended; print its file once more";
 constexpr const char* lacks_pages = "not all of its pages are there any more";
 constexpr const char* is_in_frame = "it was imaged for a frame of its template";
+constexpr const char* has_its_colours = "its template's sheet has the colours of its printer; print its file once more";
 
 bool isImaged(const KXJOB& job)
 {
@@ -203,6 +204,16 @@ bool isDrawnAlike(const KXJOB& page, const KXJOB& changed)
     return imagingColoursOf(*before) == imagingColoursOf(*now) && (is_as_fine || !canBeImagedAgain(page));
 }
 
+// The colours of a template's sheet are converted already. In another space it would fail, or print as a negative.
+bool keepsColours(const KXJOB& job, const KXJOBEDIT& change)
+{
+    if (!isDraxelNestedKXJOB(job)) return true;
+    KXJOB changed = job;
+    change(changed);
+    const std::optional<PAGESETUP> before = imagingPagesetupFor(job), now = imagingPagesetupFor(changed);
+    return !before || !now || before->colourspace == now->colourspace;
+}
+
 std::vector<LOGMESSAGE> warnOfColours(const KXJOB& page)
 {
     const KXSTEPLOG log(page.id);
@@ -239,6 +250,7 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
     constexpr KXQUEUE unfinished[] = {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER,
                                       QUEUE_NEST,  QUEUE_DUPLEX,     QUEUE_PRINT};
     constexpr const char* is_busy = "it is being worked on";
+    const KXJOBEDIT forget = forgetRendering(pagesetup, pool);
     std::vector<JOB> jobs;
     std::map<unsigned, const char*> staying;
     for (const unsigned id : job_ids) {
@@ -248,10 +260,10 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
         else if (pool.isSet() && (job->pool_key != pool || job->status != JOBSTATUS_WAITING))
             staying[id] = is_busy;  // somebody has moved or held it since the pool chose
         else if (isImaged(*job) && job->draxel_frame && pagesetup.isSet()) staying[id] = is_in_frame;
+        else if (!keepsColours(*job, forget)) staying[id] = has_its_colours;
         else if (copiesToDo(*job) > 0) jobs.push_back(job);
         else if (KXJobsChange({{.id = id, .to = along_its_route, .seen = job}}) != 0) staying[id] = is_busy;
     }
-    const KXJOBEDIT forget = forgetRendering(pagesetup, pool);
     const KXJOBEDIT forget_imaging = [forget](KXJOB& job) {
         forget(job);
         std::erase_if(job.log, [](const LOGMESSAGE& message) { return message.queue == QUEUE_IMAGE; });

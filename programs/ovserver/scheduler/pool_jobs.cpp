@@ -3,6 +3,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/pools.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/job_names.h"
@@ -109,7 +110,7 @@ bool goToOtherPrinter(unsigned failed_job)
 {
     const auto job = KXJobFindByJobIDReadonly(failed_job);
     if (!job || !job->pool_key.isSet() || job->queue == QUEUE_AUTODETECT || job->queue == QUEUE_PRINT) return false;
-    if (job->draxel_frame) return false;  // the sheet of its template would fall apart
+    if (job->draxel_frame || isDraxelNestedKXJOB(*job)) return false;  // the sheet of its template would fall apart
     const int printer = KXJobPrinterId(*job);
     std::vector<MEMBER> others = membersOf(KXDBFindIdFromKey(job->pool_key, TYPE_PAGESETUPPOOL));
     std::erase_if(others, [=](const MEMBER& m) { return m.printer == printer || !m.pagesetup.isSet(); });
