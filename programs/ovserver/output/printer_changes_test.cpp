@@ -16,6 +16,7 @@
 #include "tests/support/render_fixture.h"
 #include "tests/support/scripted_printer.h"
 
+#include <atomic>
 #include <ctime>
 #include <sstream>
 #include <thread>
@@ -318,8 +319,16 @@ TEST_F(PrinterChanges, aJobThatItsPrinterCannotMakeGoesToTheOtherOfItsPool)
         MEDIASETUP media = *KXGetDBFileUsingKey(a.media_key);
         media.driver_file_name = "model_b.so";
         KXPutDBFileUsingKey<TYPE_MEDIASETUP>(a.media_key, media);
+        std::atomic<bool> was_failed = false;
+        std::jthread watcher([&](const std::stop_token& stop) {
+            while (!stop.stop_requested())
+                if (KXJobFindByJobIDReadonly(id)->status == JOBSTATUS_FAILED) was_failed = true;
+        });
         letGo(step);
         EXPECT_EQ(printed(), "model_b: B 100 dpi, 60 x 40\n") << steps[step] << '\n' << unfinished();
+        watcher.request_stop();
+        watcher.join();
+        EXPECT_FALSE(was_failed) << "the next page would be printed before it";
         EXPECT_EQ(KXJobFindByJobIDReadonly(id)->log.size(), 1u) << "it says what the other one lacks";
         restoreSetups();
     }

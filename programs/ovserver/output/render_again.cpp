@@ -108,6 +108,10 @@ const char* goOn(const GROUP& group, const NEXTSTEP& next)
     const auto isAsked = [&](unsigned id) {
         return std::ranges::any_of(group.jobs, [=](const JOB& job) { return job->id == id; });
     };
+    const auto isWorkedOnHere = [&](unsigned id) {
+        return std::ranges::any_of(group.jobs,
+                                   [=](const JOB& job) { return job->id == id && job->status == JOBSTATUS_ACTIVE; });
+    };
     for (const auto& [id, copies] : group.pages) {
         const JOB page = KXJobFindByJobIDReadonly(id);
         if (page && copies == 0 && hasEnded(*page)) return has_ended;  // since somebody asked for it
@@ -120,7 +124,7 @@ const char* goOn(const GROUP& group, const NEXTSTEP& next)
         const bool is_held = page->status == JOBSTATUS_HELD && !hasEnded(*page) && !isAsked(id);
         if (gave_way) change.to = QUEUE_IMAGE;
         change.id = id;
-        change.seen = page;
+        if (!isWorkedOnHere(id)) change.seen = page;
         change.edit = [=, copies = copies, edit = std::move(change.edit)](KXJOB& job) {
             if (copies) setCopiesToDo(job, copiesToDo(job) + copies);
             edit(job);
@@ -245,7 +249,7 @@ bool refuseFormerDriver(const KXJOB& job)
 }
 
 std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup,
-                                            KXKEYTO<TYPE_PAGESETUPPOOL> pool)
+                                            KXKEYTO<TYPE_PAGESETUPPOOL> pool, bool by_worker)
 {
     constexpr KXQUEUE unfinished[] = {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER,
                                       QUEUE_NEST,  QUEUE_DUPLEX,     QUEUE_PRINT};
@@ -256,7 +260,7 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
     for (const unsigned id : job_ids) {
         const JOB job = KXJobFindByJobIDReadonly(id);
         if (!job || (std::ranges::count(unfinished, job->queue) == 0 && !isRescuedAsset(*job))) staying[id] = has_ended;
-        else if (job->status == JOBSTATUS_ACTIVE) staying[id] = is_busy;
+        else if (job->status == JOBSTATUS_ACTIVE && !by_worker) staying[id] = is_busy;
         else if (pool.isSet() && (job->pool_key != pool || job->status != JOBSTATUS_WAITING))
             staying[id] = is_busy;  // somebody has moved or held it since the pool chose
         else if (isImaged(*job) && job->draxel_frame && pagesetup.isSet()) staying[id] = is_in_frame;

@@ -13,11 +13,11 @@ bool refuseFormerDriver(const KXJOB& job);  // the same; logged with both names
 // round, and so is what was drawn at another resolution, if its document is still there. The pages of sheets take their
 // place in the queues, with the copies that the sheets still had to print. Jobs that share pages go all at once or
 // stay. If a pool has chosen the page set-up, that holds for all of them; without it somebody has, and the jobs stay
-// with that printer.
+// with that printer. Jobs that are being worked on stay, unless it is their worker who calls.
 //
 // Gives those that stay as they are, each with the reason for its user, such as "it is being worked on".
 std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup = {},
-                                            KXKEYTO<TYPE_PAGESETUPPOOL> pool = {});
+                                            KXKEYTO<TYPE_PAGESETUPPOOL> pool = {}, bool by_worker = false);
 
 // The pages come off the sheets among these places and are held, with all copies that the sheets still had to print.
 // The other pages wait to be joined anew. A sheet stays when it or one of its pages is being worked on, or not all of

@@ -2,13 +2,17 @@
 
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "programs/ovserver/job_names.h"
 #include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/scheduler/pool_jobs.h"
 #include "shared/render/job/job_step.h"
 
 void failJob(KXJOB& job, const KXSTEPLOG& log)
 {
+    KXJOB failed = job;
+    failed.status = JOBSTATUS_FAILED;
+    takeErrors(failed, log);
+    if (log.cause() == FAILURE_OF_ITS_OWN && goToOtherPrinter(job.id, whyJobStands(failed))) return;
     AddErrorMessagesToKXJOBAndUpdate(job, log);
-    if (log.cause() == FAILURE_OF_ITS_OWN && goToOtherPrinter(job.id)) return;
     notifyJobFailed(job);
 }

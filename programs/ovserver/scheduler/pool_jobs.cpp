@@ -106,20 +106,21 @@ void keepDocumentTogether(const KXJOB& begun)
             KXJobUpdate(id, [](KXJOB& page) { page.pool_key = {}; });
 }
 
-bool goToOtherPrinter(unsigned failed_job)
+bool goToOtherPrinter(unsigned job_id, const std::string& why)
 {
-    const auto job = KXJobFindByJobIDReadonly(failed_job);
+    const auto job = KXJobFindByJobIDReadonly(job_id);
     if (!job || !job->pool_key.isSet() || job->queue == QUEUE_AUTODETECT || job->queue == QUEUE_PRINT) return false;
     if (job->draxel_frame || isDraxelNestedKXJOB(*job)) return false;  // the sheet of its template would fall apart
     const int printer = KXJobPrinterId(*job);
     std::vector<MEMBER> others = membersOf(KXDBFindIdFromKey(job->pool_key, TYPE_PAGESETUPPOOL));
     std::erase_if(others, [=](const MEMBER& m) { return m.printer == printer || !m.pagesetup.isSet(); });
     if (others.empty()) return false;
-    const LOGMESSAGE why{.module = "pool",
-                         .text = "The printer " + nameOfItem(printer) + " can't print it: " + whyJobStands(*job),
-                         .time = std::time(nullptr),
-                         .level = LOG_LEVEL_WARNING,
-                         .job_id = failed_job};
-    KXJobUpdate(failed_job, [&](KXJOB& failed) { failed.log.push_back(why); });
-    return renderAgain({failed_job}, std::ranges::max_element(others, {}, &MEMBER::can_print)->pagesetup).empty();
+    const LOGMESSAGE warning{.module = "pool",
+                             .text = "The printer " + nameOfItem(printer) + " can't print it: " + why,
+                             .time = std::time(nullptr),
+                             .level = LOG_LEVEL_WARNING,
+                             .job_id = job_id};
+    KXJobUpdate(job_id, [&](KXJOB& queued) { queued.log.push_back(warning); });
+    const KXKEY_ELEMENT pagesetup = std::ranges::max_element(others, {}, &MEMBER::can_print)->pagesetup;
+    return renderAgain({job_id}, pagesetup, {}, true).empty();
 }

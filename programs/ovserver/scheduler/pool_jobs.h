@@ -9,6 +9,7 @@ void shareOutPools();
 // The printer has begun with the job's document, so all of it stays there.
 void keepDocumentTogether(const KXJOB& begun);
 
-// A job has failed before it was printed, and not for a fault of its document: its printer may lack the paper, or its
-// set-up a profile. Another one of its pool gets it, and keeps it. False: the job stays as it is.
-bool goToOtherPrinter(unsigned failed_job);
+// For the worker of a job that fails before it is printed, and not for a fault of its document: its printer may lack
+// the paper, or its set-up a profile. Another one of its pool gets it, and keeps it. The job never shows as failed
+// then, or the next page would be printed before it. False: it stays.
+bool goToOtherPrinter(unsigned job_id, const std::string& why);
