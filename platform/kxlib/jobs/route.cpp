@@ -14,15 +14,20 @@ using namespace jobqueue;
 
 namespace {
 
-constexpr KXQUEUE for_printers[] = {QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_PRINT, QUEUE_NEST, QUEUE_DUPLEX};
+constexpr KXQUEUE for_printers[] = {QUEUE_AUTODETECT, QUEUE_ASSET, QUEUE_IMAGE, QUEUE_RENDER,
+                                    QUEUE_PRINT,      QUEUE_NEST,  QUEUE_DUPLEX};
 
 // What waits for the printer or is in work for it. With `mutex` held.
 std::vector<const JOBROW*> jobsFor(int printer)
 {
+    // Available assets with a printer are about to be laid out on a template.
+    const auto isUnderWay = [=](const JOBROW& row) {
+        return row.status <= JOBSTATUS_WAITING || (row.status == JOBSTATUS_AVAILABLE && printer != no_printer);
+    };
     std::vector<const JOBROW*> jobs;
     for (const KXQUEUE queue : for_printers)
         for (const unsigned id : q.all.ids(queue, printer))
-            if (const JOBROW& row = q.jobs.at(id).row; row.status <= JOBSTATUS_WAITING) jobs.push_back(&row);
+            if (const JOBROW& row = q.jobs.at(id).row; isUnderWay(row)) jobs.push_back(&row);
     return jobs;
 }
 
