@@ -20,14 +20,10 @@ constexpr KXQUEUE for_printers[] = {QUEUE_AUTODETECT, QUEUE_ASSET, QUEUE_IMAGE, 
 // What waits for the printer or is in work for it. With `mutex` held.
 std::vector<const JOBROW*> jobsFor(int printer)
 {
-    // Available assets with a printer are about to be laid out on a template.
-    const auto isUnderWay = [=](const JOBROW& row) {
-        return row.status <= JOBSTATUS_WAITING || (row.status == JOBSTATUS_AVAILABLE && printer != no_printer);
-    };
     std::vector<const JOBROW*> jobs;
     for (const KXQUEUE queue : for_printers)
         for (const unsigned id : q.all.ids(queue, printer))
-            if (const JOBROW& row = q.jobs.at(id).row; isUnderWay(row)) jobs.push_back(&row);
+            if (const JOBROW& row = q.jobs.at(id).row; row.status <= JOBSTATUS_WAITING) jobs.push_back(&row);
     return jobs;
 }
 
@@ -169,6 +165,11 @@ std::map<unsigned, KXDOCUMENTJOBS> KXJobsOfPrinter(int printer_id)
         jobs.ids.push_back(row->id);
         jobs.waits_for_sheet = jobs.waits_for_sheet && is_for_sheet;
     }
+    // A page of theirs that is about to be laid out on a template. Other assets are kept for good, and are no work.
+    for (const unsigned id : q.all.ids(QUEUE_ASSET, printer_id))
+        if (const JOBROW& row = q.jobs.at(id).row; row.status == JOBSTATUS_AVAILABLE)
+            if (const auto document = documents.find(row.document); document != documents.end())
+                document->second.ids.push_back(id);
     return documents;
 }
 

@@ -29,16 +29,16 @@ protected:
             const unsigned document = ++last;
             for (unsigned page = 1; page <= pages; ++page) {
                 const bool active = what == 'p' || (what == 'i' && page == pages);
-                const bool to_lay_out = what == 't' && page == pages;
+                const bool drawn = what == 'a' || (what == 't' && page == pages);
                 KXJOB job{.name = std::string(1, what),
                           .id = page == 1 ? document : ++last,
                           .status = what == 'h' && page == 1 ? JOBSTATUS_HELD
                                     : active                 ? JOBSTATUS_ACTIVE
-                                    : to_lay_out             ? JOBSTATUS_AVAILABLE
+                                    : drawn                  ? JOBSTATUS_AVAILABLE
                                                              : JOBSTATUS_WAITING,
                           .queue = what == 'p' || what == 'w' ? QUEUE_PRINT
                                    : what == 's'              ? QUEUE_NEST
-                                   : to_lay_out               ? QUEUE_ASSET
+                                   : drawn                    ? QUEUE_ASSET
                                                               : QUEUE_IMAGE,
                           .pagesetup_key = pagesetup,
                           .document_page = page,
@@ -66,7 +66,7 @@ TEST_F(PoolJobs, goToAPrinterThatHasNothingToDo)
 {
     // p: is being printed, w: waits to be printed, i: its last page is being imaged, h: its first page is held, m:
     // somebody moved it, s: waits for others to share a sheet with, t: its last page is yet to be laid out on a
-    // template
+    // template, a: an asset, which is kept
     const struct {
         const char *what, *left, *right;
         bool left_can_print;
@@ -88,6 +88,7 @@ TEST_F(PoolJobs, goToAPrinterThatHasNothingToDo)
         {"pages stay together", "3i3w", "", false, "iii", "www"},
         {"a held page stays", "3h", "", false, "h", "hh"},
         {"pages for a template stay together", "3t1w", "", false, "ttt", "w"},
+        {"assets are no work", "pww", "aaa", true, "pw", "aaaw"},
     };
     const int printer = KXJobPrinterId({.pagesetup_key = left});
     for (const auto& c : cases) {
