@@ -207,6 +207,16 @@ TEST(Cluster, aDocumentGoesOnBehindPagesThatFailOnTheOnlyNode)
     EXPECT_TRUE(waitUntil([&] {
         return jobsIn(master, QUEUE_DONE).size() == 2 && jobsIn(master, QUEUE_IMAGE).size() == 3;
     })) << master.client("jobs");
+
+    const unsigned document = print(master, "%!PS\nshowpage nosuchoperator");
+    const auto rest = [&] {
+        std::vector<KXJOB> jobs = jobsIn(master, QUEUE_IMAGE);
+        std::erase_if(jobs, [&](const KXJOB& job) { return job.document != document; });
+        return jobs;
+    };
+    ASSERT_TRUE(waitUntil([&] { return rest().size() == 1 && rest()[0].status == JOBSTATUS_FAILED; }));
+    master.client("cancel " + std::to_string(rest()[0].id));
+    EXPECT_TRUE(rest().empty()) << "nobody can read what is behind the error";
 }
 
 // The node has the makers' libraries and modules, but none of the data that printers and installers have put on the

@@ -203,7 +203,7 @@ private:
         const KXJOB report{
             .name = job_.name, .id = master_id, .status = JOBSTATUS_FAILED, .queue = job_.queue, .log = log.messages()};
         master_.tell(SLAVEPROC_JOB_UPDATE, report);
-        return master_.tell(SLAVEPROC_JOB_FAILED, {master_id, log.cause() == FAILURE_OF_PAGE});
+        return master_.tell(SLAVEPROC_JOB_FAILED, {master_id, unsigned(log.cause())});
     }
 
     const TAKENSLOT slot_;  // given back last

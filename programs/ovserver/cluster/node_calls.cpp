@@ -202,13 +202,15 @@ int NODECALLS::jobUpdate(KXRPC& node)
     return node.WriteRPC(RPC_OK);
 }
 
-// After the id a node says whether the document can go on behind the page.
+// After the id a node says why, by KXFAILURECAUSE. What the node itself lacks says nothing of the document.
 int NODECALLS::jobFailed(KXRPC& node)
 {
-    unsigned id = 0, goes_on = 0;
+    unsigned id = 0, why = 0;
     if (node.ReadULong(id)) return -1;
     if (id == started_id_) report_.failed = true;
-    if (node.ReadULong(goes_on) == 0 && goes_on) KXNoteFailureCause(FAILURE_OF_PAGE);
+    if (node.ReadULong(why) == 0)
+        for (const KXFAILURECAUSE cause : {FAILURE_OF_PAGE, FAILURE_OF_DOCUMENT})
+            if (why == cause) KXNoteFailureCause(cause);
     return node.WriteRPC(RPC_OK);
 }
 
