@@ -280,6 +280,10 @@ TEST_F(Paper, aPageThatDoesNotSuitItsSheetSaysSo)
     server.client("set pagesetup " + printer.name + " calibration_check=on measuring_file_name=meter-techkon.so");
     const std::string with_chart = printer.printDocument(a4(false)).messages;
     EXPECT_NE(with_chart.find("chart of job"), std::string::npos) << with_chart;
+    server.client("set pagesetup " + printer.name + " duplex=on");
+    const PRINTOUT two_sided = printer.printDocument(framed(105, 148, 5, 2));
+    EXPECT_TRUE(two_sided.printed) << two_sided.messages;
+    EXPECT_EQ(two_sided.messages.find("chart of job"), std::string::npos) << "in the middle it would lack the room";
 }
 
 // It is black all over, opaque at the left and clear at the right.

@@ -103,8 +103,9 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
         return -1;
     }
     if (!job.draxel_frame) list.sheet = cutSheetOf(job);  // the frames of a template lie somewhere on theirs
-    // A place that was chosen counts from the margins.
-    if (pagesetup.image_x != 0 || pagesetup.image_y != 0) list.sheet.across.centred = list.sheet.down.centred = false;
+    // A place that was chosen counts from the margins, and a chart needs the room below its page.
+    if (pagesetup.image_x != 0 || pagesetup.image_y != 0 || pagesetup.options2 & OPTION2_CALCHECK_CHART)
+        list.sheet.across.centred = list.sheet.down.centred = false;
     DISPLAYITEM& item = addItem(list, job, pagesetup);
     // What imaging has scaled already is not scaled again.
     item.pagesetup.x_scale = scaleOf(pagesetup).x / (page->x_scale > 0 ? page->x_scale : 1);
