@@ -609,6 +609,19 @@ TEST_F(SheetServer, aPageOnATemplateAnswersToTheNumberThatItCameWith)
     EXPECT_EQ(server.client("jobs").find("100 %"), std::string::npos) << "nothing of it was printed";
 }
 
+TEST_F(SheetServer, releaseTellsThatANewDriverCantPrintATemplatesSheet)
+{
+    server.client("switch Raw off");
+    print("card.ps", {"CM"}, "--to Plain --ticket Labels");
+    ASSERT_TRUE(listed("print", "card"));
+    server.client("set media Roll driver_file_name=pages.so colourspace=1");
+    server.client("set printer Raw driver_file_name=pages.so");
+    server.client("switch Raw on");
+    ASSERT_TRUE(listed("print", "failed"));
+    const std::string told = server.client("release " + std::to_string(jobsIn(server, QUEUE_PRINT).at(0).id));
+    EXPECT_NE(told.find("print its file once more"), std::string::npos) << told << server.client("jobs");
+}
+
 TEST_F(SheetServer, aTemplateThatCantBeUsedFailsTheJob)
 {
     print("spoiled.ps", {"CM"}, "--to Plain --ticket Spoiled");

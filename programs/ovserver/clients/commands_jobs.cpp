@@ -396,10 +396,9 @@ REPLY setJobStatus(REQUEST& request)
         const JOB failed = hold ? nullptr : KXJobFindByJobIDReadonly(id);
         if (failed && failed->status == JOBSTATUS_FAILED && isForFormerDriver(*failed)) for_former_driver.push_back(id);
     }
-    std::set<unsigned> rendered_anew(for_former_driver.begin(), for_former_driver.end());
-    for (const auto& [id, why] : renderAgain(for_former_driver)) rendered_anew.erase(id);
+    for (const auto& [id, why] : renderAgain(for_former_driver)) left[id] = why;
     for (const unsigned id : changing) {
-        if (rendered_anew.contains(id)) continue;
+        if (std::ranges::count(for_former_driver, id) > 0) continue;
         KXJobUpdate(id, [&](KXJOB& job) {
             // A set-up that was mended meanwhile counts, unless the page is rendered already.
             if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER)) {
