@@ -354,6 +354,20 @@ TEST_F(Printers, aPaperForAnotherDriverKeepsNothingOfTheFormerOne)
     EXPECT_THAT(server.client("settings " + original), HasSubstr("Sheet size                   Roll "));
 }
 
+// Pages would be cut to it, while the printer has a roll.
+TEST_F(Printers, anEarlierContentOfAPaperDoesNotBringItsSheetBack)
+{
+    const std::string paper = "media 'Glossy paper, 720 dpi'";
+    server.client("settings " + paper + " 'Paper source=Manual Feed' 'Sheet size=A4'");
+    server.client("settings " + paper + " 'Paper source=Roll Paper' 'Sheet size=Roll'");
+    std::istringstream versions(server.client("versions " + paper));
+    std::string version, on_sheet;
+    while (std::getline(versions, version))
+        if (!version.ends_with("its settings")) on_sheet = version;
+    server.client("restore " + paper + ' ' + on_sheet.substr(0, on_sheet.find(' ')));
+    EXPECT_THAT(server.client("show --all " + paper), HasSubstr("\"cut_sheet_width\": 0,"));
+}
+
 TEST_F(Printers, aFailedJobIsCuredByMendingWhatItLacked)
 {
     const ADDEDPRINTER printer(server, "heron", {.resolution = "8"});

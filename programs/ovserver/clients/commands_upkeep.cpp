@@ -85,7 +85,10 @@ REPLY undeleteItems(REQUEST& request)
         if (auto info = KXGetDBFINFO(KXDBFindIdFromKey(version.key, version.storage_class)))
             restored.push_back(std::move(*info));
     }
-    for (const DBASEFILEINFO& info : restored) database_fsckDBItem(info);  // its plug-in settings went with it, for one
+    for (const DBASEFILEINFO& info : restored) {
+        database_fsckDBItem(info);  // its plug-in settings went with it, for one
+        if (info.storage_class == TYPE_MEDIASETUP) storeHardwareMargins(info.id);  // the options may be newer ones
+    }
     return dataList<TYPE_DBASEFILEINFO>(std::move(restored));
 }
 
