@@ -276,7 +276,13 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     chooseColours(drawing, pagesetup);
     usePressProfile(*reader, pagesetup);
     const PAGERANGE range = pagesOfJob(job);
-    reader->next = range.first;
+    // Where an earlier version has drawn the pages before, it has counted each copy that PostScript asks for as a page,
+    // but not on templates.
+    const bool for_template = job.queue == QUEUE_ASSET || job.draxel_frame;
+    const bool copies_count =
+        drawing.postscript && job.document_page > 1 && !(job.flags2 & JOB2_COPIES_APART) && !for_template;
+    drawing.tells_copies = drawing.postscript && !copies_count;
+    reader->next = copies_count ? range.first - job.document_page + 1 : range.first;
     reader->page = range.first - 1;
     reader->last = range.last;
     if (!drawing.postscript && !inspectDocument(*reader, job, pagesetup, object)) return nullptr;
@@ -287,7 +293,10 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     }
     if (drawing.postscript)
         drawing.widest = reader->widthInPixels(widthInComments(drawing.directory + "/" + drawing.document));
-    return reader->startDrawing() ? reader.release() : nullptr;
+    if (!reader->startDrawing()) return nullptr;
+    for (DRAWNPAGE before; reader->next < range.first;)
+        if (reader->nextPage(before) != 0) return nullptr;
+    return reader.release();
 }
 
 int nextPage(READER& reader, const PAGESETUP& pagesetup, InputFilterObject& object, RIPJOBPAGE& page)

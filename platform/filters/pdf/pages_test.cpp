@@ -122,7 +122,8 @@ TEST_F(PdfFilter, drawsPostScript)
 // The document goes on at its second page, as after a stop.
 TEST_F(PdfFilter, drawsAPageOnceHoweverManyCopiesPostScriptAsksFor)
 {
-    job.flags2 = JOB2_PAGE_RANGE;
+    job.flags2 = JOB2_PAGE_RANGE | JOB2_COPIES_APART;
+    job.document_page = 2;
     job.input_pages = {RIPJOBPAGE{.page_number = 2 << 16 | 0xFFFF}};
     std::vector<DRAWN> pages;
     EXPECT_EQ(draw("%!PS\n<</PageSize[8 4]/NumCopies 3>>setpagedevice showpage (a word) print flush showpage "
@@ -134,4 +135,25 @@ TEST_F(PdfFilter, drawsAPageOnceHoweverManyCopiesPostScriptAsksFor)
     EXPECT_EQ(pages[0].copies, 3u);
     EXPECT_EQ(pages[1].copies, 2u);
     EXPECT_EQ(pages[2].copies, 2u);
+}
+
+// That version has drawn the first page twice, and the second one once.
+TEST_F(PdfFilter, goesOnWhereAnEarlierVersionCountedCopiesAsPages)
+{
+    job.flags2 = JOB2_PAGE_RANGE;
+    job.document_page = 4;
+    job.input_pages = {RIPJOBPAGE{.page_number = 4 << 16 | 0xFFFF}};
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(draw("%!PS\n<</PageSize[8 4]/NumCopies 2>>setpagedevice 0 0 1 4 rectfill showpage "
+                   "0 0 2 4 rectfill showpage 0 0 3 4 rectfill showpage\n",
+                   pages),
+              1);
+    std::vector<unsigned> widths;
+    for (const DRAWN& drawn : pages) {
+        unsigned width = 0;
+        while (drawn.at(width, 0) != PIXEL{{0, 0, 0, 0}}) ++width;
+        widths.push_back(width);
+        EXPECT_EQ(drawn.copies, 1u);
+    }
+    EXPECT_EQ(widths, (std::vector<unsigned>{2, 3, 3}));
 }

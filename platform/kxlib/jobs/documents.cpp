@@ -27,6 +27,7 @@ KXJOB jobOfNextPage(const KXJOB& page, unsigned id)
     next.imaged_preview.clear();
     next.log.clear();
     next.document_page = pageInDocument(page) + 1;
+    if (next.document_page == 2) next.flags2 |= JOB2_COPIES_APART;
     next.name = nameOfPage(page.document_name, next.document_page);
     return next;
 }
