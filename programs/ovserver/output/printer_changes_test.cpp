@@ -379,7 +379,16 @@ TEST_F(PrinterChanges, theSheetOfATemplateGoesOnlyWhereItsColoursCount)
     KXPutDBFileUsingKey<TYPE_MEDIASETUP>(b.media_key, media);
     EXPECT_EQ(renderAgain({id}, b.key).size(), 1u) << "its inks would be light";
     media.colourspace = its_own;
-    KXPutDBFileUsingKey<TYPE_MEDIASETUP>(b.media_key, media);
+    const PRINTER printer = *KXGetDBFileUsingKey(b.printer_key);
+    const auto printWith = [&](const std::string& driver) {
+        PRINTER other = printer;
+        other.driver_file_name = media.driver_file_name = driver;
+        KXPutDBFileUsingKey<TYPE_PRINTER>(b.printer_key, other);
+        KXPutDBFileUsingKey<TYPE_MEDIASETUP>(b.media_key, media);
+    };
+    printWith("eleven.so");
+    EXPECT_EQ(renderAgain({id}, b.key).size(), 1u) << "it has other inks";
+    printWith(printer.driver_file_name);
     EXPECT_TRUE(renderAgain({id}, b.key).empty());
 }
 

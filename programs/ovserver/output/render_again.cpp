@@ -208,14 +208,23 @@ bool isDrawnAlike(const KXJOB& page, const KXJOB& changed)
     return imagingColoursOf(*before) == imagingColoursOf(*now) && (is_as_fine || !canBeImagedAgain(page));
 }
 
-// The colours of a template's sheet are converted already. In another space it would fail, or print as a negative.
+std::vector<BANDTYPE> inksFor(PAGESETUP& pagesetup)
+{
+    std::vector<BANDTYPE> inks;
+    if (const std::optional<PAPERPROFILE> profile = GetPaperProfileForPagesetup(pagesetup))
+        for (const PAPERPROFILEBAND& band : profile->bands) inks.push_back(band.band_type);
+    return inks;
+}
+
+// The colours of a template's sheet are converted already, and distributed to the inks. In another space or with other
+// inks it would fail, or print in wrong colours.
 bool keepsColours(const KXJOB& job, const KXJOBEDIT& change)
 {
     if (!isDraxelNestedKXJOB(job)) return true;
     KXJOB changed = job;
     change(changed);
-    const std::optional<PAGESETUP> before = imagingPagesetupFor(job), now = imagingPagesetupFor(changed);
-    return !before || !now || before->colourspace == now->colourspace;
+    std::optional<PAGESETUP> before = imagingPagesetupFor(job), now = imagingPagesetupFor(changed);
+    return !before || !now || (before->colourspace == now->colourspace && inksFor(*before) == inksFor(*now));
 }
 
 std::vector<LOGMESSAGE> warnOfColours(const KXJOB& page)
