@@ -22,10 +22,12 @@ const char* const announce_pages = R"(
 const char* const tell_copies = R"(
 << /EndPage {  % number reason -> whether it is printed
     exch pop 2 ne dup {
-        flush (%stderr) (w) file dup (\n@copies ) writestring
-        dup currentpagedevice /NumCopies get dup null eq { pop #copies } if 0 .max
-        20 string cvs writestring dup (\n) writestring flushfile
-        currentdevice null false mark /.IgnoreNumCopies true .putdeviceparamsonly pop pop
+        currentpagedevice /NumCopies get dup null eq { pop #copies } if
+        dup 0 gt {  % else the page isn't drawn
+            flush (%stderr) (w) file dup (\n@copies ) writestring
+            dup 2 index 20 string cvs writestring dup (\n) writestring flushfile
+        } if
+        currentdevice null false mark /.IgnoreNumCopies 6 -1 roll 0 gt .putdeviceparamsonly pop pop
     } if
 } bind >> setpagedevice)";
 

@@ -119,7 +119,7 @@ TEST_F(PdfFilter, drawsPostScript)
     }
 }
 
-// The document goes on at its second page, as after a stop.
+// The document goes on at its second page, as after a stop. A page with no copy doesn't come.
 TEST_F(PdfFilter, drawsAPageOnceHoweverManyCopiesPostScriptAsksFor)
 {
     job.flags2 = JOB2_PAGE_RANGE | JOB2_COPIES_APART;
@@ -127,7 +127,7 @@ TEST_F(PdfFilter, drawsAPageOnceHoweverManyCopiesPostScriptAsksFor)
     job.input_pages = {RIPJOBPAGE{.page_number = 2 << 16 | 0xFFFF}};
     std::vector<DRAWN> pages;
     EXPECT_EQ(draw("%!PS\n<</PageSize[8 4]/NumCopies 3>>setpagedevice showpage (a word) print flush showpage "
-                   "<</NumCopies null>>setpagedevice /#copies 2 def showpage "
+                   "<</NumCopies null>>setpagedevice /#copies 0 def showpage /#copies 2 def showpage "
                    "<</EndPage {exch pop 2 ne}>>setpagedevice showpage\n",
                    pages),
               1);
