@@ -23,11 +23,11 @@ const char* const tell_copies = R"(
 << /EndPage {  % number reason -> whether it is printed
     exch pop 2 ne dup {
         currentpagedevice /NumCopies get dup null eq { pop #copies } if
-        dup 0 gt {  % else the page isn't drawn
+        dup 0 gt {
             flush (%stderr) (w) file dup (\n@copies ) writestring
-            dup 2 index 20 string cvs writestring dup (\n) writestring flushfile
-        } if
-        currentdevice null false mark /.IgnoreNumCopies 6 -1 roll 0 gt .putdeviceparamsonly pop pop
+            dup 3 -1 roll 20 string cvs writestring dup (\n) writestring flushfile
+            currentdevice null false mark /.IgnoreNumCopies true .putdeviceparamsonly pop pop
+        } { pop pop false erasepage } ifelse  % Ghostscript would count it when it begins at a later page
     } if
 } bind >> setpagedevice)";
 

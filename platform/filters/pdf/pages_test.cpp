@@ -119,22 +119,23 @@ TEST_F(PdfFilter, drawsPostScript)
     }
 }
 
-// The document goes on at its second page, as after a stop. A page with no copy doesn't come.
+// The document goes on at its second page, as after a stop. What gets no copy is no page.
 TEST_F(PdfFilter, drawsAPageOnceHoweverManyCopiesPostScriptAsksFor)
 {
     job.flags2 = JOB2_PAGE_RANGE | JOB2_COPIES_APART;
     job.document_page = 2;
     job.input_pages = {RIPJOBPAGE{.page_number = 2 << 16 | 0xFFFF}};
     std::vector<DRAWN> pages;
-    EXPECT_EQ(draw("%!PS\n<</PageSize[8 4]/NumCopies 3>>setpagedevice showpage (a word) print flush showpage "
-                   "<</NumCopies null>>setpagedevice /#copies 0 def showpage /#copies 2 def showpage "
-                   "<</EndPage {exch pop 2 ne}>>setpagedevice showpage\n",
+    EXPECT_EQ(draw("%!PS\n<</PageSize[8 4]>>setpagedevice /#copies 0 def showpage /#copies 2 def showpage "
+                   "/#copies 0 def 0 0 8 4 rectfill showpage /#copies 2 def (a word) print flush showpage "
+                   "<</NumCopies 3>>setpagedevice showpage <</EndPage {exch pop 2 ne}>>setpagedevice showpage\n",
                    pages),
               1);
     ASSERT_EQ(pages.size(), 3u);
-    EXPECT_EQ(pages[0].copies, 3u);
-    EXPECT_EQ(pages[1].copies, 2u);
-    EXPECT_EQ(pages[2].copies, 2u);
+    EXPECT_EQ(pages[0].at(1, 1), (PIXEL{{0, 0, 0, 0}}));
+    EXPECT_EQ(pages[0].copies, 2u);
+    EXPECT_EQ(pages[1].copies, 3u);
+    EXPECT_EQ(pages[2].copies, 3u);
 }
 
 // That version has drawn the first page twice, and the second one once.
