@@ -94,7 +94,6 @@ std::vector<std::string> preparation(const DRAWING& drawing)
         if (older_reader) parts.push_back(announceOnly(drawing.most_spots));
         if (newer_reader) parts.push_back(drawAllPlates(drawing.most_spots));
     } else if (drawing.bits == 16 && !drawing.blends_light) parts.push_back(announce_pages);
-    if (drawing.tells_copies) parts.push_back(tell_copies);
     if (!isForAScreen(drawing)) parts.push_back(keep_black_text);
     if (!isForAScreen(drawing) || drawing.blends_light) parts.push_back(tell_pictures);
     if (drawing.blends_light && newer_reader) parts.push_back(take_all_for_blending);
@@ -102,6 +101,11 @@ std::vector<std::string> preparation(const DRAWING& drawing)
         parts.insert(parts.end(), {box_missing_characters, tellTextFromAreas(drawing.blends_light), prepare_areas,
                                    tell_what_blends, tell_pictures_that_blend, around_each_picture});
     if (newer_reader) parts.insert(parts.end(), {warn_at_once, end_font_name});
+    if (drawing.tells_copies) {
+        parts.push_back(tell_copies);
+        if (drawing.first > 1) parts.push_back(countPagesBefore(drawing.first));
+        parts.push_back(keep_prepared);
+    }
     return parts;
 }
 

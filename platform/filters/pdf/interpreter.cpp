@@ -31,6 +31,24 @@ const char* const tell_copies = R"(
     } if
 } bind >> setpagedevice)";
 
+// Ghostscript counts the pages before the first that it draws for each device. A restore brings an earlier device back,
+// and the count with it, where the document has set the size of its page since: pages would be missing. So they are
+// also counted in global memory, which restore leaves alone.
+std::string countPagesBefore(unsigned first)
+{
+    return "true setglobal /PagesBefore [ " + std::to_string(first - 1) +
+           " ] def false setglobal\n"
+           "/TellCopies currentpagedevice /EndPage get def\n"
+           "<< /EndPage { //TellCopies exec dup { //PagesBefore 0 2 copy get 1 sub put } if }\n"
+           "   /BeginPage { pop //PagesBefore 0 get 0 le {\n"
+           "       currentdevice null false mark /FirstPage 1 .putdeviceparamsonly pop pop\n"
+           "   } if } >> setpagedevice";
+}
+
+// Else a document's grestoreall would also take back what was prepared, and Ghostscript would repeat the pages again.
+// And its outermost restore would reach into global memory.
+const char* const keep_prepared = "save pop";
+
 // Ghostscript then sets the device up once more and forgets where the picture's corner is.
 const char* const keep_eps_corner = R"(
 << /Install {  % ->

@@ -14,6 +14,10 @@ extern const char* const keep_eps_corner;  // where an EPS file's comments name 
 extern const char* const keep_black_text;  // black text is black ink alone
 extern const char* const tell_pictures;    // where pages end up in inks: their greys are converted apart
 extern const char* const tell_copies;      // that PostScript asks for, of each page; it is drawn once
+extern const char* const keep_prepared;    // comes last
+
+// Where PostScript goes on at a later page; behind tell_copies.
+std::string countPagesBefore(unsigned first);
 
 // For pages with plates of spot colours. The names come first: they are arguments of their own, since Ghostscript takes
 // none of 2,000 characters.

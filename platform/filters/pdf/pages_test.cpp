@@ -128,7 +128,8 @@ TEST_F(PdfFilter, drawsAPageOnceHoweverManyCopiesPostScriptAsksFor)
     std::vector<DRAWN> pages;
     EXPECT_EQ(draw("%!PS\n<</PageSize[8 4]>>setpagedevice /#copies 0 def showpage /#copies 2 def showpage "
                    "/#copies 0 def 0 0 8 4 rectfill showpage /#copies 2 def (a word) print flush showpage "
-                   "<</NumCopies 3>>setpagedevice showpage <</EndPage {exch pop 2 ne}>>setpagedevice showpage\n",
+                   "grestoreall <</PageSize[8 4]/NumCopies 3>>setpagedevice showpage "
+                   "<</EndPage {exch pop 2 ne}>>setpagedevice showpage\n",
                    pages),
               1);
     ASSERT_EQ(pages.size(), 3u);
@@ -136,6 +137,32 @@ TEST_F(PdfFilter, drawsAPageOnceHoweverManyCopiesPostScriptAsksFor)
     EXPECT_EQ(pages[0].copies, 2u);
     EXPECT_EQ(pages[1].copies, 3u);
     EXPECT_EQ(pages[2].copies, 3u);
+}
+
+// Black bars, by whose width the pages are told apart.
+static std::vector<unsigned> widthsOf(const std::vector<DRAWN>& pages)
+{
+    std::vector<unsigned> widths;
+    for (const DRAWN& drawn : pages) {
+        unsigned width = 0;
+        while (drawn.at(width, 0) != PIXEL{{0, 0, 0, 0}}) ++width;
+        widths.push_back(width);
+    }
+    return widths;
+}
+
+// Ghostscript's own PostScript is of this kind.
+TEST_F(PdfFilter, goesOnInPostScriptThatSetsEachPageUpAnew)
+{
+    job.flags2 = JOB2_PAGE_RANGE | JOB2_COPIES_APART;
+    job.document_page = 3;
+    job.input_pages = {RIPJOBPAGE{.page_number = 3 << 16 | 0xFFFF}};
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(
+        draw("%!PS\n1 1 5 {save exch <</PageSize[8 4]>>setpagedevice 0 0 3 -1 roll 4 rectfill showpage restore} for\n",
+             pages),
+        1);
+    EXPECT_EQ(widthsOf(pages), (std::vector<unsigned>{3, 4, 5}));
 }
 
 // That version has drawn the first page twice, and the second one once.
@@ -149,12 +176,6 @@ TEST_F(PdfFilter, goesOnWhereAnEarlierVersionCountedCopiesAsPages)
                    "0 0 2 4 rectfill showpage 0 0 3 4 rectfill showpage\n",
                    pages),
               1);
-    std::vector<unsigned> widths;
-    for (const DRAWN& drawn : pages) {
-        unsigned width = 0;
-        while (drawn.at(width, 0) != PIXEL{{0, 0, 0, 0}}) ++width;
-        widths.push_back(width);
-        EXPECT_EQ(drawn.copies, 1u);
-    }
-    EXPECT_EQ(widths, (std::vector<unsigned>{2, 3, 3}));
+    for (const DRAWN& drawn : pages) EXPECT_EQ(drawn.copies, 1u);
+    EXPECT_EQ(widthsOf(pages), (std::vector<unsigned>{2, 3, 3}));
 }
