@@ -219,7 +219,7 @@ TEST_F(Sheets, aPageThatIsMovedWhileItsSheetBeginsIsNotOnIt)
     ASSERT_TRUE(until(idle));
     stop();
     KXShutdownJobQueue();
-    const auto moveOnce = [&, done = false](unsigned id, const OWNERSHIP*, unsigned) mutable {
+    const auto moveOnce = [this, stays, moved, done = false](unsigned id, const OWNERSHIP*, unsigned) mutable {
         if (id != stays || std::exchange(done, true)) return;
         KXJobUpdate(moved, [&](KXJOB& job) {
             job.printer_id = printer("levels");
