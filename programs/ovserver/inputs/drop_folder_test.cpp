@@ -34,8 +34,7 @@ static std::function<int()> while_copying;
 extern "C" ssize_t copy_file_range(int from, off64_t* from_at, int to, off64_t* to_at, size_t size, unsigned flags)
 {
     static const auto real = reinterpret_cast<decltype(&copy_file_range)>(::dlsym(RTLD_NEXT, "copy_file_range"));
-    const auto event = std::exchange(while_copying, {});
-    if (!event || event() == 0) return real(from, from_at, to, to_at, size, flags);
+    if (!while_copying || std::exchange(while_copying, {})() == 0) return real(from, from_at, to, to_at, size, flags);
     errno = EIO;
     return -1;
 }
@@ -45,8 +44,8 @@ static std::function<void()> before_moving;
 extern "C" int rename(const char* from, const char* to) noexcept
 {
     static const auto real = reinterpret_cast<decltype(&rename)>(::dlsym(RTLD_NEXT, "rename"));
-    if (std::string_view(to).find("/drop/file") != std::string_view::npos)
-        if (const auto event = std::exchange(before_moving, {})) event();
+    if (before_moving && std::string_view(to).find("/drop/file") != std::string_view::npos)
+        std::exchange(before_moving, {})();
     return real(from, to);
 }
 
