@@ -9,6 +9,7 @@
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "kxlib/store/sync.h"
 
 #include <algorithm>
 #include <ctime>
@@ -195,8 +196,8 @@ int FtpGetFiles(REMOTESESSION& session, const std::string& remote_dir, const std
     return session.get(remote_dir + (slash ? "/" : "") + remote_name, local_dir + "/" + local_name, abort);
 }
 
-// A job's number is noted before it is queued, with this bit, and once more afterwards without it: so a kill in between
-// neither loses nor doubles it.
+// A job's number is noted before it is queued, with this bit, and once more afterwards without it: so a kill or a power
+// cut in between neither loses nor doubles it.
 static constexpr unsigned not_queued_yet = 1u << 31;
 
 int KXPollInputFilter(const SYSTEMSETTINGS& settings, const DBASEFILEINFO& info, INPUTFILTER& filter, unsigned& options)
@@ -212,9 +213,18 @@ int KXPollInputFilter(const SYSTEMSETTINGS& settings, const DBASEFILEINFO& info,
         return -1;
     }
 
+    // Somebody may have edited the input filter during the poll.
+    filter.last_poll = std::time(nullptr);
+    if (std::optional<INPUTFILTER> stored = KXGetDBFileUsingId<TYPE_INPUTFILTER>(info.id)) {
+        stored->last_poll = filter.last_poll;
+        stored->joblist_key = filter.joblist_key;
+        stored->pollcache_key = filter.pollcache_key;
+        KXPutDBFileUsingId<TYPE_INPUTFILTER>(info.id, *stored);
+    }
+
     std::vector<POLLEDJOB> jobs = KXGetDBFileUsingKey(filter.joblist_key).value_or(std::vector<POLLEDJOB>{});
     const auto note = [&] {
-        if (KXPutDBFileUsingKey(filter.joblist_key, jobs) == 0) return true;
+        if (KXPutDBFileUsingKey(filter.joblist_key, jobs) == 0 && KXSyncOwnItems() == 0) return true;
         KXLOG(LOG_LEVEL_ERROR, "Cannot note which jobs of %s are queued", info.name.c_str());
         return false;
     };
@@ -248,15 +258,6 @@ int KXPollInputFilter(const SYSTEMSETTINGS& settings, const DBASEFILEINFO& info,
     if (queued) {
         if (KXSyncJobs() == 0) note();
         options &= ~POLL_UNCHANGED;
-    }
-
-    // Somebody may have edited the input filter during the poll.
-    filter.last_poll = std::time(nullptr);
-    if (std::optional<INPUTFILTER> stored = KXGetDBFileUsingId<TYPE_INPUTFILTER>(info.id)) {
-        stored->last_poll = filter.last_poll;
-        stored->joblist_key = filter.joblist_key;
-        stored->pollcache_key = filter.pollcache_key;
-        KXPutDBFileUsingId<TYPE_INPUTFILTER>(info.id, *stored);
     }
     return 0;
 }

@@ -21,10 +21,14 @@ TEST(Poll, queuesEachNewJobOnce)
     KXCreateDefaultConfigFile("etc/kx.conf");
     KXReadConfiguration("etc/kx.conf");
     ASSERT_EQ(KXInitDB(KXGetVariables()->database_path, KXDB_OWNER, {}), 0);
-    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
 
     INPUTFILTER filter{.flags = INPUTFILTER_POLLED, .plugin_file_name = "swan.so"};
     const DBASEFILEINFO info = *KXPutNewDBFile<TYPE_INPUTFILTER>("press", filter);
+    const auto isListFound = [&](unsigned, const OWNERSHIP*, unsigned) {
+        EXPECT_TRUE(KXGetDBFileUsingId<TYPE_INPUTFILTER>(info.id)->joblist_key.isSet())
+            << "a kill now would queue the job once more";
+    };
+    ASSERT_EQ(KXInitialiseJobQueue({.job_changed = isListFound}), 0);
     for (unsigned polls = 1; polls <= 3; ++polls) {
         if (polls == 3) {  // a kill came when its job was queued and before that was noted
             auto jobs = *KXGetDBFileUsingKey(filter.joblist_key);
