@@ -464,6 +464,8 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     INSTALLATION server;
     server.start();
     std::ofstream(server.root / "pool.json") << R"({"members": [{"key": "White"}]})";
+    std::ofstream(server.root / "curve.json") << R"({"table": [0, 50, 100]})";
+    std::ofstream(server.root / "dots.json") << R"({"ink_limits": [90], "bands": {"levels": 2}})";
     const std::string media = "'Glossy paper, 720 dpi'";
     const struct {
         const char* what;
@@ -501,6 +503,19 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"and back", "settings destination 'Folder prints' Folder=prints", {}, {"kxclient"}},
         {"names, not keys", "show pagesetup", {"\"printer_key\": \"SC-P9000\""}, {"\"copies\""}},
         {"all fields", "show --all pagesetup SC-P9000", {"\"copies\": 0"}},
+        {"a curve in percent",
+         "add dot-gain-curve Even '" + (server.root / "curve.json").string() + "'",
+         {"Even"},
+         {"kxclient"}},
+        {"has 256 tones", "show dot-gain-curve Even", {"\"AAECAwQF", "/P3+/w==\""}},
+        {"less ink",
+         "add paper-profile Dry --media " + media + " '" + (server.root / "dots.json").string() + "'",
+         {"Dry"},
+         {"kxclient"}},
+        {"of those that the printer has",
+         "show paper-profile Dry",
+         {"\"band_type\": 9", "\"levels\": 2", " 90\n"},
+         {"\"levels\": 4"}},
         {"a copy", "copy media " + media + " Matte", {"Matte"}, {"kxclient"}},
         {"not twice", "copy media " + media + " Matte", {"There is another media named \"Matte\""}},
         {"its settings", "settings media Matte 'Platen gap=Default'", {}, {"kxclient"}},
@@ -530,6 +545,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
          {"hot_folder is now off", "raw_port is now on", "Its raw port is 91"},
          {"nesting"}},
         {"listed", "set pagesetup Posters", {"nesting              on "}},
+        {"of the only item", "set system", {"status_pages         on ", "unknown_files        fail "}},
         {"a port that is taken",
          "set pagesetup Posters hot_folder=on tcp_port=" + std::to_string(server.port),
          {"hot_folder is now on", "no jobs come in by raw_port:\n", "used by the server"}},

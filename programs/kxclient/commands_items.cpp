@@ -12,6 +12,7 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <fstream>
 #include <iostream>
@@ -88,8 +89,42 @@ PACKETITEM itemOfJson(SERVERCONNECTION& server, unsigned storage_class, const QJ
     return std::move(*item);
 }
 
+// A curve is stored with a byte for each of 256 tones. It can be written as what is printed where 0 %, 100 % and even
+// steps between them are wanted: [0, 45, 100].
+QJsonValue storedCurve(const QJsonArray& percents)
+{
+    const auto is_percent = [](const QJsonValue& value) { return value.toDouble(-1) >= 0 && value.toDouble() <= 100; };
+    if (percents.size() < 2 || !std::ranges::all_of(percents, is_percent))
+        throw SERVERERROR("Not understood: a curve has two or more numbers from 0 to 100, as in [0, 45, 100]");
+    QByteArray table;
+    for (int tone = 0; tone < 256; ++tone) {
+        const double place = tone / 255. * (percents.size() - 1);
+        const int step = std::min(static_cast<int>(place), percents.size() - 2);
+        const double percent = std::lerp(percents[step].toDouble(), percents[step + 1].toDouble(), place - step);
+        table.append(static_cast<char>(std::lround(percent * 2.55)));
+    }
+    return QString::fromLatin1(table.toBase64());
+}
+
+// Whatever has a field `table` is a curve.
+QJsonValue withStoredCurves(const QJsonValue& json)
+{
+    if (json.isArray()) {
+        QJsonArray list = json.toArray();
+        for (QJsonValueRef element : list) element = withStoredCurves(element);
+        return list;
+    }
+    if (!json.isObject()) return json;
+    QJsonObject fields = json.toObject();
+    for (const QString& name : fields.keys()) {
+        const QJsonValue value = fields[name];
+        fields[name] = name == "table" && value.isArray() ? storedCurve(value.toArray()) : withStoredCurves(value);
+    }
+    return fields;
+}
+
 // From the file that the third argument names, else from standard input.
-PACKETITEM readItem(SERVERCONNECTION& server, unsigned storage_class, const ARGUMENTS& arguments)
+QJsonValue readJson(const ARGUMENTS& arguments)
 {
     const bool from_file = arguments.size() > 2 && arguments[2] != "-";
     std::ifstream file;
@@ -104,7 +139,28 @@ PACKETITEM readItem(SERVERCONNECTION& server, unsigned storage_class, const ARGU
         const auto line = 1 + std::ranges::count(text.substr(0, static_cast<std::size_t>(wrong.offset)), '\n');
         throw SERVERERROR("This is no JSON: " + wrong.errorString().toStdString() + " in line " + std::to_string(line));
     }
-    return itemOfJson(server, storage_class, json.isArray() ? QJsonValue(json.array()) : QJsonValue(json.object()));
+    return withStoredCurves(json.isArray() ? QJsonValue(json.array()) : QJsonValue(json.object()));
+}
+
+// Fields that are given for a list count for each of its elements.
+QJsonValue withChanges(const QJsonValue& value, const QJsonValue& changes)
+{
+    if (!changes.isObject()) return changes;
+    if (value.isArray()) {
+        QJsonArray list = value.toArray();
+        for (QJsonValueRef element : list) element = withChanges(element, changes);
+        return list;
+    }
+    QJsonObject fields = value.toObject();
+    for (const QString& name : changes.toObject().keys()) fields[name] = withChanges(fields[name], changes[name]);
+    return fields;
+}
+
+// A paper profile lists all inks and dots of a media set-up, which only its driver knows.
+QJsonValue paperProfileOf(SERVERCONNECTION& server, const std::string& media)
+{
+    const int id = findItem(server, TYPE_MEDIASETUP, media).id;
+    return toJson(server.ask(KXLP_GET_NEW_DENSITY_LUT, one<TYPE_DBREQUEST>({.id = id})).at(0));
 }
 
 unsigned rawPortIn(unsigned storage_class, const QJsonObject& fields)  // 0: it has none
@@ -151,9 +207,14 @@ int tellOfInputs(const INPUTSTATE& state, unsigned known_port = 0)
 
 int addItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
+    const std::string media = takeOption(arguments, "--media");
+    if (arguments.size() < 2 || arguments.size() > 3) throw USAGEERROR("A class and a name are needed");
     const unsigned storage_class = classNamed(arguments[0]);
+    if (!media.empty() && storage_class != TYPE_PAPERPROFILE) throw USAGEERROR("--media is for paper profiles");
     checkNameIsFree(server, storage_class, arguments[1]);
-    const DBASEFILEINFO added = storeNew(server, arguments[1], readItem(server, storage_class, arguments));
+    QJsonValue json = readJson(arguments);
+    if (!media.empty()) json = withChanges(paperProfileOf(server, media), json);
+    const DBASEFILEINFO added = storeNew(server, arguments[1], itemOfJson(server, storage_class, json));
     printItemLine(added);
     return tellOfInputs(inputsOf(server, added));
 }
@@ -161,8 +222,8 @@ int addItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 int changeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments[1]);
-    server.ask(KXLP_PUT_ITEM,
-               {PACKETITEM::make<TYPE_DBREQUEST>({.id = info.id}), readItem(server, info.storage_class, arguments)});
+    server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = info.id}),
+                               itemOfJson(server, info.storage_class, readJson(arguments))});
     return tellOfInputs(inputsOf(server, info));
 }
 
@@ -211,14 +272,14 @@ void checkThatFieldsCount(SERVERCONNECTION& server, const std::string& name, con
 
 int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const bool named = arguments[1].find('=') == std::string::npos;
+    const bool named = arguments.size() > 1 && arguments[1].find('=') == std::string::npos;
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), named ? arguments[1] : "");
     const auto fieldsOf = [](const PACKETITEM& item) {
         const QJsonValue json = toJson(item, {.all_fields = true});
         if (!json.isObject()) throw USAGEERROR("This item is a list; `bin/kxclient change` replaces it");
         return json.toObject();
     };
-    if (named && arguments.size() == 2) {
+    if (arguments.size() == 1u + named) {
         const std::vector<SWITCHSTATE> switches = switchesOf(info.storage_class, fieldsOf(contentOf(server, info)));
         if (switches.empty()) throw USAGEERROR("A FIELD=VALUE is needed");
         for (const SWITCHSTATE& each : switches)
@@ -446,12 +507,12 @@ std::span<const CLIENTCOMMAND> itemCommands()
         {"show", "CLASS [NAME]", "an item as JSON", 1, 3, showItem,
          "The only item of a class needs no name: `bin/kxclient show system`.\n"
          "    --all           also the fields that have their usual value"},
-        {"set", "CLASS [NAME] FIELD=VALUE...", "changes fields of an item", 2, any_number, setFields,
+        {"set", "CLASS [NAME] FIELD=VALUE...", "changes fields of an item", 1, any_number, setFields,
          "A value is a text, a number, another item's name or JSON. += and -= set and clear bits.\n"
          "Inputs, nesting, rotation and the like have names; with no FIELD=VALUE they are listed.\n"
          "    bin/kxclient set pagesetup SC-P9000\n"
          "    bin/kxclient set pagesetup SC-P9000 copies=2 rotation=90 raw_port=on tcp_port=9100\n"
-         "    bin/kxclient set system render_slots=4 options+=0x100\n"
+         "    bin/kxclient set system render_slots=4 log_prints=on\n"
          "A calibration chart below each page, read by the printer's own instrument:\n"
          "    bin/kxclient set pagesetup SC-P9000 calibration_check=on measuring_file_name=printer.so"},
         {"copy", "CLASS NAME NEWNAME", "a new item like another one", 3, 3, copyItem,
@@ -459,12 +520,15 @@ std::span<const CLIENTCOMMAND> itemCommands()
          "    bin/kxclient copy media Roll Glossy\n"
          "    bin/kxclient copy pagesetup Roll Glossy\n"
          "    bin/kxclient set pagesetup Glossy media_key=Glossy"},
-        {"add", "CLASS NAME [FILE]", "stores a new item from JSON", 2, 3, addItem,
+        {"add", "CLASS NAME [FILE]", "stores a new item from JSON", 2, 5, addItem,
          "Without a file it is read from standard input. Where a field names another item, that item's name will do:\n"
          "    echo '{\"printer_key\": \"SC-P9000\", \"media_key\": \"Glossy paper, 720 dpi\"}' | bin/kxclient add pagesetup Posters\n"
          "Two printers behind one queue and hot folder:\n"
          "    echo '{\"members\": [{\"key\": \"Left\"}, {\"key\": \"Right\"}]}' | bin/kxclient add pool Both\n"
-         "    bin/kxclient set pool Both hot_folder=on"},
+         "    bin/kxclient set pool Both hot_folder=on\n"
+         "Less ink on a paper, where one to four inks overlap:\n"
+         "    echo '{\"ink_limits\": [100, 180, 230, 260]}' | bin/kxclient add paper-profile Dry --media Roll\n"
+         "    --media NAME    a paper profile begins with what the driver says of this media set-up"},
         {"change", "CLASS NAME [FILE]", "replaces an item's content by JSON", 2, 3, changeItem,
          "`bin/kxclient show` gives what to edit. Passwords are not shown to everybody; an empty one stays as it is."},
         {"rename", "CLASS NAME NEWNAME", "gives an item another name", 3, 3, renameItem,

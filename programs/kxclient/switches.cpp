@@ -2,6 +2,7 @@
 
 #include "kxlib/items/job.h"
 #include "kxlib/items/output.h"
+#include "kxlib/items/server.h"
 #include "kxlib/items/setup.h"
 #include "programs/kxclient/commands.h"
 
@@ -11,6 +12,8 @@
 namespace {
 
 constexpr const char* off_on[] = {"off", "on"};
+constexpr const char* on_off[] = {"on", "off"};  // of a bit that switches something off
+constexpr const char* fail_print[] = {"fail", "print"};
 constexpr const char* rotations[] = {"sheet", "auto", "90", "180", "free", "270", "fit", "0"};  // by PAGEROTATION
 
 // The bits of the mask hold the number of the value. A larger number counts as the last value.
@@ -22,25 +25,46 @@ struct SWITCH {
 };
 // clang-format off
 constexpr SWITCH switches[] = {
-    {TYPE_PAGESETUP,     "hot_folder",        "options2", INPUT_DROP_FOLDER},
-    {TYPE_PAGESETUP,     "filename_options",  "options2", OPTION2_FILENAME_OPTIONS},
-    {TYPE_PAGESETUP,     "raw_port",          "options2", INPUT_TCP},
-    {TYPE_PAGESETUP,     "smb_share",         "options2", INPUT_SAMBA},
-    {TYPE_PAGESETUP,     "announce",          "options2", INPUT_BONJOUR},
-    {TYPE_PAGESETUP,     "nesting",           "options3", OPTION3_NESTING},
-    {TYPE_PAGESETUP,     "duplex",            "job_flags2", JOB2_DUPLEX},
-    {TYPE_PAGESETUP,     "rotation",          "options1", OPTION1_ROTATION, rotations},
-    {TYPE_PAGESETUP,     "mirror",            "options1", OPTION1_MIRROR},
-    {TYPE_PAGESETUP,     "colour_management", "options2", OPTION2_COLOUR_MANAGEMENT},
-    {TYPE_PAGESETUP,     "black_point",       "options2", OPTION2_BLACK_POINT},
-    {TYPE_PAGESETUP,     "retain_black",      "options1", OPTION1_RETAIN_BLACK},
-    {TYPE_PAGESETUP,     "embedded_profiles", "options3", OPTION3_EMBEDDED_ICC},
-    {TYPE_PAGESETUP,     "calibration_check", "options2", OPTION2_CALCHECK_CHART},
-    {TYPE_PAGESETUPPOOL, "hot_folder",        "inputs",   INPUT_DROP_FOLDER},
-    {TYPE_PAGESETUPPOOL, "raw_port",          "inputs",   INPUT_TCP},
-    {TYPE_PAGESETUPPOOL, "smb_share",         "inputs",   INPUT_SAMBA},
-    {TYPE_PAGESETUPPOOL, "announce",          "inputs",   INPUT_BONJOUR},
-    {TYPE_PRINTER,       "status_monitor",    "flags",    PRINTER_STATUS_MONITOR},
+    {TYPE_PAGESETUP,      "hot_folder",        "options2",   INPUT_DROP_FOLDER},
+    {TYPE_PAGESETUP,      "filename_options",  "options2",   OPTION2_FILENAME_OPTIONS},
+    {TYPE_PAGESETUP,      "raw_port",          "options2",   INPUT_TCP},
+    {TYPE_PAGESETUP,      "smb_share",         "options2",   INPUT_SAMBA},
+    {TYPE_PAGESETUP,      "announce",          "options2",   INPUT_BONJOUR},
+    {TYPE_PAGESETUP,      "nesting",           "options3",   OPTION3_NESTING},
+    {TYPE_PAGESETUP,      "duplex",            "job_flags2", JOB2_DUPLEX},
+    {TYPE_PAGESETUP,      "rotation",          "options1",   OPTION1_ROTATION, rotations},
+    {TYPE_PAGESETUP,      "mirror",            "options1",   OPTION1_MIRROR},
+    {TYPE_PAGESETUP,      "negative",          "options1",   OPTION1_NEGATIVE},
+    {TYPE_PAGESETUP,      "trim",              "options2",   OPTION2_TRIM},
+    {TYPE_PAGESETUP,      "print_logo",        "options2",   OPTION2_LOGO},
+    {TYPE_PAGESETUP,      "colour_management", "options2",   OPTION2_COLOUR_MANAGEMENT},
+    {TYPE_PAGESETUP,      "black_point",       "options2",   OPTION2_BLACK_POINT},
+    {TYPE_PAGESETUP,      "retain_black",      "options1",   OPTION1_RETAIN_BLACK},
+    {TYPE_PAGESETUP,      "embedded_profiles", "options3",   OPTION3_EMBEDDED_ICC},
+    {TYPE_PAGESETUP,      "sixteen_bits",      "options3",   OPTION3_16BIT},
+    {TYPE_PAGESETUP,      "film",              "options2",   OPTION2_SCREENPRINT},
+    {TYPE_PAGESETUP,      "profile_target",    "job_flags",  JOB_ICC_TARGET},
+    {TYPE_PAGESETUP,      "calibration_check", "options2",   OPTION2_CALCHECK_CHART},
+    {TYPE_PAGESETUPPOOL,  "hot_folder",        "inputs",     INPUT_DROP_FOLDER},
+    {TYPE_PAGESETUPPOOL,  "raw_port",          "inputs",     INPUT_TCP},
+    {TYPE_PAGESETUPPOOL,  "smb_share",         "inputs",     INPUT_SAMBA},
+    {TYPE_PAGESETUPPOOL,  "announce",          "inputs",     INPUT_BONJOUR},
+    {TYPE_JOBTICKET,      "template",          "flags",      JOBTICKET_DRAXEL},
+    {TYPE_JOBTICKET,      "template_only",     "flags",      JOBTICKET_DEFAULT},
+    {TYPE_JOBTICKET,      "print_logo",        "options2",   OPTION2_LOGO},
+    {TYPE_JOBTICKET,      "colour_management", "options2",   OPTION2_COLOUR_MANAGEMENT},
+    {TYPE_JOBTICKET,      "black_point",       "options2",   OPTION2_BLACK_POINT},
+    {TYPE_JOBTICKET,      "retain_black",      "options1",   OPTION1_RETAIN_BLACK},
+    {TYPE_JOBTICKET,      "embedded_profiles", "options3",   OPTION3_EMBEDDED_ICC},
+    {TYPE_JOBTICKET,      "calibration_check", "options2",   OPTION2_CALCHECK_CHART},
+    {TYPE_PRINTER,        "status_monitor",    "flags",      PRINTER_STATUS_MONITOR},
+    {TYPE_PRINTER,        "separator_sheet",   "flags",      PRINTER_EJECT_SHEET},
+    {TYPE_SYSTEMSETTINGS, "status_pages",      "options",    SETTING_NO_WEBSERVER, on_off},
+    {TYPE_SYSTEMSETTINGS, "asset_drop",        "options",    SETTING_NO_ASSET_DROP, on_off},
+    {TYPE_SYSTEMSETTINGS, "job_figures",       "options",    SETTING_JOB_STATS},
+    {TYPE_SYSTEMSETTINGS, "check_history",     "options",    SETTING_CALCHECK_HISTORY},
+    {TYPE_SYSTEMSETTINGS, "log_prints",        "options",    SETTING_LOG_PRINTED_JOBS},
+    {TYPE_SYSTEMSETTINGS, "unknown_files",     "options",    SETTING_PLOT_UNDETECTED, fail_print},
 };
 // clang-format on
 

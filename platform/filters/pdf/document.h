@@ -13,12 +13,12 @@
 #include <vector>
 
 struct PDFPAGE {
-    bool spots = false;         // is drawn with plates for inks beside cyan, magenta, yellow and black
-    bool mixtures = false;      // has colours of several inks that get no plates
-    bool incomplete = false;    // names a gradient or picture that can't be drawn
-    bool newer_reader = false;  // of Ghostscript, draws it better
-    bool blends_light = false;  // its half transparent colours are those of a screen
-    double width = 0;           // inches, as it will be drawn
+    bool spots = false;            // is drawn with plates for inks beside cyan, magenta, yellow and black
+    bool mixtures = false;         // has colours of several inks that get no plates
+    bool incomplete = false;       // names a gradient or picture that can't be drawn
+    bool newer_reader = false;     // of Ghostscript, draws it better
+    bool blends_light = false;     // its half transparent colours are those of a screen
+    double width = 0, height = 0;  // inches, as it will be drawn
 };
 
 // The program that inspects a document. When it has said what must be known before the drawing, it goes on looking for

@@ -17,6 +17,7 @@
 #include "kxlib/system/start.h"
 
 #include <algorithm>
+#include <cmath>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <filesystem>
@@ -241,6 +242,23 @@ bool inspectDocument(READER& reader, const KXJOB& job, const PAGESETUP& pagesetu
     return true;
 }
 
+// What is enlarged after the drawing gets coarse. So pages that are to fill a width or a height are drawn for that. Of
+// several sizes the largest counts, and a page of unknown size may be larger still.
+void drawForItsPlace(READER& reader, const PAGESETUP& pagesetup, const InputFilterObject& object)
+{
+    double enlarged = reader.pages.empty() ? 0 : HUGE_VAL;
+    for (const PDFPAGE& page : reader.pages) {
+        if (!(page.width > 0 && page.height > 0)) return;
+        enlarged =
+            std::min(enlarged, std::max(pagesetup.image_width / page.width, pagesetup.image_height / page.height));
+    }
+    const double wanted = enlarged * pagesetup.x_resolution * object.antialias,
+                 finer = wanted / reader.drawing.x_resolution;
+    if (!(finer > 1) || !std::isfinite(finer)) return;
+    reader.drawing.x_resolution *= finer;
+    reader.drawing.y_resolution *= finer;
+}
+
 // Puts what Ghostscript reads into the job's directory.
 bool gatherFiles(READER& reader, const std::string& path)
 {
@@ -286,6 +304,7 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     reader->page = range.first - 1;
     reader->last = range.last;
     if (!drawing.postscript && !inspectDocument(*reader, job, pagesetup, object)) return nullptr;
+    if (!for_template) drawForItsPlace(*reader, pagesetup, object);
     if (!gatherFiles(*reader, receivedFile(job).path)) return nullptr;
     if (job.type == JOBTYPE_POSTSCRIPT) {
         reader->promised = pagesOfCutFile(receivedFile(job).path);

@@ -33,16 +33,19 @@ const char* const tell_copies = R"(
 
 // Ghostscript counts the pages before the first that it draws for each device. A restore brings an earlier device back,
 // and the count with it, where the document has set the size of its page since: pages would be missing. So they are
-// also counted in global memory, which restore leaves alone.
+// also counted in global memory, which restore leaves alone. A device that leaves pages out doesn't erase them either:
+// the first page to be drawn is erased here, and only that one, since further ones may share its sheet.
 std::string countPagesBefore(unsigned first)
 {
     return "true setglobal /PagesBefore [ " + std::to_string(first - 1) +
            " ] def false setglobal\n"
            "/TellCopies currentpagedevice /EndPage get def\n"
-           "<< /EndPage { //TellCopies exec dup { //PagesBefore 0 2 copy get 1 sub put } if }\n"
+           "<< /EndPage { //TellCopies exec dup { //PagesBefore 0 2 copy get 1 sub put } if } bind\n"
            "   /BeginPage { pop //PagesBefore 0 get 0 le {\n"
-           "       currentdevice null false mark /FirstPage 1 .putdeviceparamsonly pop pop\n"
-           "   } if } >> setpagedevice";
+           "       currentdevice getdeviceprops .dicttomark /FirstPage get 1 gt {\n"
+           "           currentdevice null false mark /FirstPage 1 .putdeviceparamsonly pop pop erasepage\n"
+           "       } if\n"
+           "   } if } bind >> setpagedevice";
 }
 
 // Else a document's grestoreall would also take back what was prepared, and Ghostscript would repeat the pages again.

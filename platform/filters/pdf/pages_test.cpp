@@ -42,6 +42,24 @@ TEST_F(PdfFilter, drawsThePagesAskedForInTheirOwnShape)
     }
 }
 
+TEST_F(PdfFilter, drawsAPageAsFineAsThePlaceThatItIsToFill)
+{
+    pagesetup.x_resolution = 72;
+    const struct {
+        double width, height;
+        unsigned drawn;
+    } cases[] = {{0, 0, 8}, {32, 0, 32}, {0, 8, 16}, {4, 0, 8}};
+    for (const auto& c : cases) {
+        pagesetup.image_width = c.width / 72;
+        pagesetup.image_height = c.height / 72;
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(pdf({{"", "1 0 0 0 k 0 0 1 4 re f"}}), pages), 1);
+        ASSERT_EQ(pages.size(), 1u);
+        EXPECT_EQ(pages[0].page.width, c.drawn);
+        EXPECT_NEAR(pages[0].page.width / pages[0].page.x_resolution, 8 / 72., 1e-6);
+    }
+}
+
 // Each kind of page has a process of its own.
 TEST_F(PdfFilter, deliversPagesInTheirOrderWhenKindsTakeTurns)
 {
@@ -163,6 +181,37 @@ TEST_F(PdfFilter, goesOnInPostScriptThatSetsEachPageUpAnew)
              pages),
         1);
     EXPECT_EQ(widthsOf(pages), (std::vector<unsigned>{3, 4, 5}));
+}
+
+// Its first page stands alone, the other two share a sheet.
+TEST_F(PdfFilter, goesOnInPostScriptThatRedefinesOperatorsAndSharesSheets)
+{
+    job.flags2 = JOB2_PAGE_RANGE | JOB2_COPIES_APART;
+    job.document_page = 2;
+    job.input_pages = {RIPJOBPAGE{.page_number = 2 << 16 | 0xFFFF}};
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(draw("%!PS\n/get {} def <</PageSize[8 4]>>setpagedevice 0 0 1 4 rectfill showpage\n"
+                   "<</EndPage {2 ne exch 2 eq and}>>setpagedevice "
+                   "0 0 2 4 rectfill showpage 2 0 2 4 rectfill showpage\n",
+                   pages),
+              1);
+    EXPECT_EQ(widthsOf(pages), std::vector<unsigned>{4});
+}
+
+// Memory isn't always as white as paper.
+TEST_F(PdfFilter, goesOnWithAnErasedPage)
+{
+    job.flags2 = JOB2_PAGE_RANGE | JOB2_COPIES_APART;
+    job.document_page = 4;
+    job.input_pages = {RIPJOBPAGE{.page_number = 4 << 16 | 0xFFFF}};
+    ::setenv("MALLOC_PERTURB_", "85", 1);
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(draw("%!PS\nsave <</PageSize[8 4]>>setpagedevice showpage restore showpage "
+                   "<</PageSize[4 8]>>setpagedevice showpage showpage\n",
+                   pages),
+              1);
+    ::unsetenv("MALLOC_PERTURB_");
+    EXPECT_EQ(widthsOf(pages), std::vector<unsigned>{0});
 }
 
 // That version has drawn the first page twice, and the second one once.

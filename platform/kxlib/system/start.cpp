@@ -33,10 +33,12 @@ struct VARIABLE {
     std::variant<std::string SERVERVARIABLES::*, std::uint16_t SERVERVARIABLES::*, unsigned SERVERVARIABLES::*,
                  double SERVERVARIABLES::*>
         field;
+    const char* about = nullptr;  // the comment above its line, which may tell of the next ones too
 };
 const VARIABLE all_variables[] = {
     {"installation_root", &SERVERVARIABLES::root},
-    {"spool_directory", &SERVERVARIABLES::spool_dir},
+    {"spool_directory", &SERVERVARIABLES::spool_dir,
+     "Documents as they came; then drawn pages with print files; then scratch files. They may lie on other disks."},
     {"print_directory", &SERVERVARIABLES::print_dir},
     {"production_temp_directory", &SERVERVARIABLES::temp_dir},
     {"drop_directory", &SERVERVARIABLES::drop_dir},
@@ -55,16 +57,24 @@ const VARIABLE all_variables[] = {
     {"testprint_directory", &SERVERVARIABLES::testprint_dir},
     {"http_port", &SERVERVARIABLES::http_port},
     {"ipp_port", &SERVERVARIABLES::ipp_port},
-    {"free_space_reserve", &SERVERVARIABLES::free_space_reserve},
-    {"keep_finished_days", &SERVERVARIABLES::keep_finished_days},
-    {"rpc_peers", &SERVERVARIABLES::rpc_peers},
-    {"allowed_directories", &SERVERVARIABLES::allowed_directories},
-    {"host_names", &SERVERVARIABLES::host_names},
-    {"ghostscript_memory_limit", &SERVERVARIABLES::ghostscript_memory_limit},
-    {"ghostscript_time_limit", &SERVERVARIABLES::ghostscript_time_limit},
+    {"free_space_reserve", &SERVERVARIABLES::free_space_reserve,
+     "Gigabytes of each disk that finished jobs leave free. Without a number: 5 % of it, at most 20."},
+    {"keep_finished_days", &SERVERVARIABLES::keep_finished_days,
+     "Finished jobs are deleted after so many days. 0: only when their room is needed."},
+    {"rpc_peers", &SERVERVARIABLES::rpc_peers,
+     "Addresses and networks (192.0.2.0/24) that may call port 5003 (port + 3); spaces separate them. Empty: all."},
+    {"allowed_directories", &SERVERVARIABLES::allowed_directories,
+     "Where hot folders, folders for print files and logos may lie beside the usual places; \":\" separates them."},
+    {"host_names", &SERVERVARIABLES::host_names,
+     "Further names of this machine in addresses of status pages and IPP printers; spaces separate them."},
+    {"ghostscript_memory_limit", &SERVERVARIABLES::ghostscript_memory_limit,
+     "Megabytes of memory that the drawing of a document may take. 0: no limit."},
+    {"ghostscript_time_limit", &SERVERVARIABLES::ghostscript_time_limit,
+     "Seconds of processor time that it may take without any output. 0: no limit."},
     {"canon_application_key", &SERVERVARIABLES::canon_application_key},
     {"canon_namespace_host", &SERVERVARIABLES::canon_namespace_host},
-    {"hp_default_pin", &SERVERVARIABLES::hp_default_pin},
+    {"hp_default_pin", &SERVERVARIABLES::hp_default_pin,
+     "The PIN of private jobs at HP printers whose settings have none."},
     {"hp_partner_id", &SERVERVARIABLES::hp_partner_id},
     {"hp_application_uuid", &SERVERVARIABLES::hp_application_uuid},
     {"hp_fm_token", &SERVERVARIABLES::hp_fm_token},
@@ -92,6 +102,18 @@ std::string valueText(const SERVERVARIABLES& from, const VARIABLE& variable)
             } else return std::to_string(from.*field);
         },
         variable.field);
+}
+
+// What the file lacks. The root is where the file lies, and needs no line.
+std::string usualLines(const std::set<std::string>& present)
+{
+    std::string lines;
+    for (const VARIABLE& variable : all_variables) {
+        if (present.contains(variable.name) || std::strcmp(variable.name, "installation_root") == 0) continue;
+        if (variable.about) lines.append("# ").append(variable.about).append("\n");
+        lines.append(variable.name).append(" = ").append(valueText(SERVERVARIABLES(), variable)).append("\n");
+    }
+    return lines;
 }
 
 bool setValue(SERVERVARIABLES& to, const VARIABLE& variable, const std::string& value)
@@ -162,13 +184,10 @@ int KXCreateDefaultConfigFile(const std::string& path)
     fs::create_directories(fs::path(path).parent_path(), error);
     KXREPLACEFILE file(path);
     if (!file.stream()) return -1;
-    std::fputs(
-        "# Settings of this installation. Relative paths count from its root, the directory above this file's.\n",
-        file.stream());
-    const SERVERVARIABLES defaults;
-    for (const VARIABLE& variable : all_variables)
-        if (std::strcmp(variable.name, "installation_root") != 0)
-            std::fprintf(file.stream(), "%s = %s\n", variable.name, valueText(defaults, variable).c_str());
+    std::fputs("# Settings of this installation, which are read at each start.\n"
+               "# Relative paths count from its root, the directory above this file's.\n\n",
+               file.stream());
+    std::fputs(usualLines({}).c_str(), file.stream());
     return file.commit();
 }
 
@@ -212,12 +231,7 @@ int KXReadConfiguration(const std::string& path)
     in.close();
     all.root = all.root.empty() ? above : above / all.root;  // absolute, since the daemon changes its directory
 
-    std::string missing;
-    const SERVERVARIABLES defaults;
-    for (const VARIABLE& variable : all_variables)
-        if (!seen.count(variable.name) && std::strcmp(variable.name, "installation_root") != 0)
-            missing += std::string(variable.name) + " = " + valueText(defaults, variable) + '\n';
-    if (!missing.empty()) {
+    if (const std::string missing = usualLines(seen); !missing.empty()) {
         std::ofstream append(path, std::ios::app);
         append << (line_ended ? "" : "\n") << missing;
     }

@@ -180,7 +180,7 @@ std::set<unsigned> nextPages(int printer_id)
             if (!job->draxel_frame) continue;
             SHEET& sheet = sheets[{job->document, job->document_page, job->origin_id}];
             if (KXJobPrinterId(*job) == printer_id) sheet.is_here = true;
-            if (queue != QUEUE_NEST || job->status != JOBSTATUS_WAITING) sheet.is_complete = false;
+            if (!waitsIn(QUEUE_NEST, *job)) sheet.is_complete = false;
             if (job->status > JOBSTATUS_WAITING) sheet.stands = true;
         }
     std::set<unsigned> documents, next;

@@ -209,7 +209,7 @@ void askForWaiting(const KIND& kind)
     const std::int64_t now = std::time(nullptr), latest = now - longest_wait.count();
     std::map<int, bool> waited_long;
     for (const auto& job : jobs)
-        if (job->status == JOBSTATUS_WAITING)
+        if (waitsIn(kind.queue, *job))
             waited_long[KXJobPrinterId(*job)] |= job->done_time <= latest || job->done_time > now;  // the clock was set
     for (const auto& [printer_id, all] : waited_long)
         if (const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id))
@@ -262,7 +262,7 @@ std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE
     auto jobs = KXJobGetGenericQueue(queue);
     std::erase_if(jobs, [&](const auto& job) {
         const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job->output_pages, type);
-        return job->status != JOBSTATUS_WAITING || !page || page->files.empty() || KXJobPrinterId(*job) != printer_id;
+        return !waitsIn(queue, *job) || !page || page->files.empty() || KXJobPrinterId(*job) != printer_id;
     });
     return jobs;
 }

@@ -58,6 +58,10 @@ struct SHEETSIZE {
 std::optional<SHEETSIZE> mediaSheetSize(const KXJOB& job);
 unsigned pixelsOnSheet(double inches, double resolution);  // 0 to 2^30
 
+// A list of a queue's jobs may hold one that has left it meanwhile: that is rendered for another printer, and would be
+// printed twice.
+inline bool waitsIn(KXQUEUE queue, const KXJOB& job) { return job.queue == queue && job.status == JOBSTATUS_WAITING; }
+
 // A printer's waiting jobs of that queue, in order.
 std::vector<std::shared_ptr<const KXJOB>> jobsWaitingFor(int printer_id, KXQUEUE queue, RIPJOBPAGETYPE type);
 

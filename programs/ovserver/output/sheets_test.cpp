@@ -2,6 +2,7 @@
 #include "kxlib/raster/ovimg.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/output_thread.h"
+#include "programs/ovserver/output/sheets.h"
 #include "programs/ovserver/reactions.h"
 #include "shared/render/job/process.h"
 #include "tests/support/render_fixture.h"
@@ -232,6 +233,19 @@ TEST_F(Sheets, aPageThatIsMovedWhileItsSheetBeginsIsNotOnIt)
     const auto isPlaced = [] { return names(QUEUE_PRINT).starts_with("stays "); };  // and maybe printed by now
     EXPECT_TRUE(until(isPlaced)) << names(QUEUE_PRINT);
     EXPECT_EQ(names(QUEUE_NEST), "moved 1; ");
+}
+
+TEST_F(Sheets, aPageThatIsMovedWhileItsQueueIsReadWaitsForNoSheet)
+{
+    add({"stays", 20, 3, 'a'}, "contone", QUEUE_NEST);
+    const unsigned moved = add({"moved", 20, 3, 'b'}, "contone", QUEUE_NEST);
+    const std::jthread mover([=](const std::stop_token& ended) {
+        while (!ended.stop_requested())
+            for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_NEST}) KXJobsChange({{.id = moved, .to = queue}});
+    });
+    for (int i = 0; i < 20000; ++i)
+        for (const auto& job : jobsWaitingFor(printer("contone"), QUEUE_NEST, PAGE_NEST))
+            ASSERT_EQ(job->queue, QUEUE_NEST) << "it would be printed twice";
 }
 
 // The server is killed while it writes a sheet: here the files of that moment come back.

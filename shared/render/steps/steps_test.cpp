@@ -312,7 +312,8 @@ TEST_F(Steps, aPageIsPrintedWithTheMediaSetupAsItIsNow)
         KXJOB job = *KXJobGetGenericQueue(QUEUE_RENDER).back();
         ABORTFLAG abort = 0;
         ASSERT_EQ(render(job, abort), 0);
-        EXPECT_EQ(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->width, 40u) << chosen_for_the_job;
+        const RIPJOBPAGE& print = *KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
+        EXPECT_EQ(std::pair(print.width, print.height), std::pair(40u, 20u)) << chosen_for_the_job;
     }
 }
 

@@ -1,8 +1,8 @@
 // pdf.inspect DOCUMENT EXACT inks|light PLATES [INK...]: the program behind readPdf. It is a process of its own because
 // a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
 // (filters/common/limits.h). It answers in lines:
-//   page SPOTS MIXTURES INCOMPLETE NEWER LIGHT WIDTH   for each page; NEWER: that reader draws it better; LIGHT: its
-//                                                      half transparent colours are those of a screen
+//   page SPOTS MIXTURES INCOMPLETE NEWER LIGHT WIDTH HEIGHT   for each page; NEWER: that reader draws it better; LIGHT:
+//                                                             its half transparent colours are those of a screen
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
 //   font NAME             no other font can take its place: the text would be random signs
 //   composite NAME        a font whose text no ordinary font can show
@@ -77,15 +77,16 @@ bool cropsEverything(QPDFObjectHandle page)
            std::min(crop.ury, media.ury) <= std::max(crop.lly, media.lly);
 }
 
-double pageWidth(QPDFObjectHandle page)
+std::pair<double, double> sizeOf(QPDFObjectHandle page)  // inches
 {
     QPDFObjectHandle box = page.getKey("/CropBox");
     if (!box.isRectangle()) box = page.getKey("/MediaBox");
-    if (!box.isRectangle()) return 0;
+    if (!box.isRectangle()) return {};
     const QPDFObjectHandle::Rectangle r = box.getArrayAsRectangle();
     const int turned = page.getKey("/Rotate").isInteger() ? page.getKey("/Rotate").getIntValueAsInt() : 0;
     const double unit = page.getKey("/UserUnit").isNumber() ? page.getKey("/UserUnit").getNumericValue() : 1;
-    return std::abs(turned % 180 ? r.ury - r.lly : r.urx - r.llx) * unit / 72;
+    const double across = std::abs(r.urx - r.llx) * unit / 72, down = std::abs(r.ury - r.lly) * unit / 72;
+    return turned % 180 ? std::pair(down, across) : std::pair(across, down);
 }
 
 // Ghostscript knows no longer names either.
@@ -212,8 +213,10 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
         const USES uses = walk.uses(page);
         overprint.endPage(uses);
         const bool newer = uses & FIELD_OF_LINES && !(uses & FIELD_WITH_PLACES);
+        const auto [width, height] = sizeOf(page);
         std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' ' << !!(uses & INCOMPLETE) << ' '
-                  << newer << ' ' << (!in_light && groups.blendsLight(page, uses)) << ' ' << pageWidth(page) << '\n';
+                  << newer << ' ' << (!in_light && groups.blendsLight(page, uses)) << ' ' << width << ' ' << height
+                  << '\n';
     }
     for (const auto& [name, lab] : inks.spots)
         if (canBeTold(name)) std::cout << "spot " << lab.L << ' ' << lab.a << ' ' << lab.b << ' ' << name << '\n';
