@@ -12,7 +12,6 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <fstream>
 #include <iostream>
@@ -89,40 +88,6 @@ PACKETITEM itemOfJson(SERVERCONNECTION& server, unsigned storage_class, const QJ
     return std::move(*item);
 }
 
-// A curve is stored with a byte for each of 256 tones. It can be written as what is printed where 0 %, 100 % and even
-// steps between them are wanted: [0, 45, 100].
-QJsonValue storedCurve(const QJsonArray& percents)
-{
-    const auto is_percent = [](const QJsonValue& value) { return value.toDouble(-1) >= 0 && value.toDouble() <= 100; };
-    if (percents.size() < 2 || !std::ranges::all_of(percents, is_percent))
-        throw SERVERERROR("Not understood: a curve has two or more numbers from 0 to 100, as in [0, 45, 100]");
-    QByteArray table;
-    for (int tone = 0; tone < 256; ++tone) {
-        const double place = tone / 255. * (percents.size() - 1);
-        const int step = std::min(static_cast<int>(place), percents.size() - 2);
-        const double percent = std::lerp(percents[step].toDouble(), percents[step + 1].toDouble(), place - step);
-        table.append(static_cast<char>(std::lround(percent * 2.55)));
-    }
-    return QString::fromLatin1(table.toBase64());
-}
-
-// Whatever has a field `table` is a curve.
-QJsonValue withStoredCurves(const QJsonValue& json)
-{
-    if (json.isArray()) {
-        QJsonArray list = json.toArray();
-        for (QJsonValueRef element : list) element = withStoredCurves(element);
-        return list;
-    }
-    if (!json.isObject()) return json;
-    QJsonObject fields = json.toObject();
-    for (const QString& name : fields.keys()) {
-        const QJsonValue value = fields[name];
-        fields[name] = name == "table" && value.isArray() ? storedCurve(value.toArray()) : withStoredCurves(value);
-    }
-    return fields;
-}
-
 // From the file that the third argument names, else from standard input.
 QJsonValue readJson(const ARGUMENTS& arguments)
 {
@@ -139,7 +104,7 @@ QJsonValue readJson(const ARGUMENTS& arguments)
         const auto line = 1 + std::ranges::count(text.substr(0, static_cast<std::size_t>(wrong.offset)), '\n');
         throw SERVERERROR("This is no JSON: " + wrong.errorString().toStdString() + " in line " + std::to_string(line));
     }
-    return withStoredCurves(json.isArray() ? QJsonValue(json.array()) : QJsonValue(json.object()));
+    return json.isArray() ? QJsonValue(json.array()) : QJsonValue(json.object());
 }
 
 // Fields that are given for a list count for each of its elements.
@@ -227,7 +192,8 @@ int changeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     return tellOfInputs(inputsOf(server, info));
 }
 
-// "FIELD=VALUE", "FIELD+=BITS" or "FIELD-=BITS". The field's present value tells a text from the rest.
+// "FIELD=VALUE", "FIELD+=BITS" or "FIELD-=BITS". The field's present value tells a text from the rest; a list
+// may stand in its place, as for a curve's table.
 void assign(unsigned storage_class, QJsonObject& fields, const std::string& assignment)
 {
     const std::size_t equals = assignment.find('=');
@@ -245,7 +211,7 @@ void assign(unsigned storage_class, QJsonObject& fields, const std::string& assi
             throw USAGEERROR("\"" + assignment + "\": only numbers have bits");
         const auto before = static_cast<qint64>(present.toDouble());
         fields[name] = sign == '+' ? before | number : before & ~number;
-    } else if (present.isString()) {
+    } else if (present.isString() && !text.startsWith('[')) {
         fields[name] = text.isEmpty() && name.endsWith("key") ? QString(16, '0') : text;
     } else if (whole) {
         fields[name] = number;

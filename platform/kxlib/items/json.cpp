@@ -5,6 +5,7 @@
 
 #include <QJsonArray>
 #include <QJsonObject>
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
@@ -73,6 +74,22 @@ template <class T> QJsonValue written(const T& value, const JSONSTYLE& style)
     }
 }
 
+// The 256 tones of a curve that is given in percent: what is printed where 0 %, 100 % and even steps between them are
+// wanted. Empty when the list is no such curve.
+std::vector<std::uint8_t> tableOf(const QJsonArray& percents)
+{
+    const auto is_percent = [](const QJsonValue& value) { return value.toDouble(-1) >= 0 && value.toDouble() <= 100; };
+    if (percents.size() < 2 || !std::ranges::all_of(percents, is_percent)) return {};
+    std::vector<std::uint8_t> table;
+    for (int tone = 0; tone < 256; ++tone) {
+        const double place = tone / 255. * (percents.size() - 1);
+        const int step = std::min(static_cast<int>(place), percents.size() - 2);
+        const double percent = std::lerp(percents[step].toDouble(), percents[step + 1].toDouble(), place - step);
+        table.push_back(static_cast<std::uint8_t>(std::lround(percent * 2.55)));
+    }
+    return table;
+}
+
 using KEYOF = std::function<KXKEY_ELEMENT(unsigned, const std::string&)>;
 
 // Each step answers whether it went well. The error grows from the value outwards: "[2]", ".name[2]".
@@ -80,6 +97,7 @@ struct READER {
     const KEYOF& key_of;
     std::string& error;
     const QJsonObject* object = nullptr;
+    bool is_curve = false;
     int used = 0;
     bool good = true;
 
@@ -131,6 +149,10 @@ struct READER {
             value = T(json.toString().toStdString());
             return json.isString() || fail("not a text");
         } else if constexpr (codec::isBytes<T>) {
+            if (is_curve && json.isArray()) {
+                value = tableOf(json.toArray());
+                return !value.empty() || fail("not two or more numbers from 0 to 100, as in [0, 45, 100]");
+            }
             const auto bytes =
                 QByteArray::fromBase64Encoding(json.toString().toLatin1(), QByteArray::AbortOnBase64DecodingErrors);
             value.assign(bytes.decoded.begin(), bytes.decoded.end());
@@ -173,7 +195,7 @@ struct READER {
         } else {
             if (!json.isObject()) return fail("not an object");
             const QJsonObject fields = json.toObject();
-            READER inner{key_of, error, &fields};
+            READER inner{key_of, error, &fields, std::is_same_v<T, KXDOTGAINCURVE>};
             T::fields(value, inner);
             if (!inner.good || inner.used == fields.size()) return inner.good;
             FIELDNAMES known;

@@ -1,8 +1,8 @@
 #pragma once
 // Items as JSON: default items, fixtures and the command-line client. An object holds the fields by their names, but
 // for those at their defaults; a list class is an array. Bytes are Base64, integers beyond 2^53 text, enumerations and
-// flags numbers. A key is 16 hexadecimal digits, high half first; where the field says which class it names, any other
-// text is the name of an item of that class.
+// flags numbers. A curve's table may also be read in percent, as [0, 45, 100]. A key is 16 hexadecimal digits, high
+// half first; where the field says which class it names, any other text is the name of an item of that class.
 
 #include "kxlib/items/packet.h"
 
