@@ -33,14 +33,13 @@ struct VARIABLE {
     std::variant<std::string SERVERVARIABLES::*, std::uint16_t SERVERVARIABLES::*, unsigned SERVERVARIABLES::*,
                  double SERVERVARIABLES::*>
         field;
-    const char* about = nullptr;  // the comment above its line, which may tell of the next ones too
+    const char* about = nullptr;  // the comment above its line
 };
 const VARIABLE all_variables[] = {
     {"installation_root", &SERVERVARIABLES::root},
-    {"spool_directory", &SERVERVARIABLES::spool_dir,
-     "Documents as they came; then drawn pages with print files; then scratch files. They may lie on other disks."},
-    {"print_directory", &SERVERVARIABLES::print_dir},
-    {"production_temp_directory", &SERVERVARIABLES::temp_dir},
+    {"spool_directory", &SERVERVARIABLES::spool_dir, "Documents as they came. They may lie on another disk."},
+    {"print_directory", &SERVERVARIABLES::print_dir, "Drawn pages and print files. They may lie on another disk."},
+    {"production_temp_directory", &SERVERVARIABLES::temp_dir, "Scratch files."},
     {"drop_directory", &SERVERVARIABLES::drop_dir},
     {"asset_drop_directory", &SERVERVARIABLES::asset_drop_dir},
     {"item_database", &SERVERVARIABLES::database_path},
@@ -70,7 +69,7 @@ const VARIABLE all_variables[] = {
     {"ghostscript_memory_limit", &SERVERVARIABLES::ghostscript_memory_limit,
      "Megabytes of memory that the drawing of a document may take. 0: no limit."},
     {"ghostscript_time_limit", &SERVERVARIABLES::ghostscript_time_limit,
-     "Seconds of processor time that it may take without any output. 0: no limit."},
+     "Seconds of processor time that the drawing of a document may take without any output. 0: no limit."},
     {"canon_application_key", &SERVERVARIABLES::canon_application_key},
     {"canon_namespace_host", &SERVERVARIABLES::canon_namespace_host},
     {"hp_default_pin", &SERVERVARIABLES::hp_default_pin,
@@ -104,7 +103,7 @@ std::string valueText(const SERVERVARIABLES& from, const VARIABLE& variable)
         variable.field);
 }
 
-// What the file lacks. The root is where the file lies, and needs no line.
+// The lines that a configuration lacks, with their usual values. The root needs none: the file's place tells it.
 std::string usualLines(const std::set<std::string>& present)
 {
     std::string lines;

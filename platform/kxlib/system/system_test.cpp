@@ -88,7 +88,9 @@ TEST(Configuration, keepsTheFileAndAddsWhatIsMissing)
     std::stringstream text;
     text << std::ifstream(root / "etc/kx.conf").rdbuf();
     EXPECT_EQ(text.str().find("# ours\nport = 6100\n"), 0u);
-    EXPECT_NE(text.str().find("free_space_reserve = 2.5\nprint_directory = raster\n"), std::string::npos);
+    EXPECT_NE(text.str().find("free_space_reserve = 2.5\n# Drawn pages and print files. They may lie on another disk.\n"
+                              "print_directory = raster\n"),
+              std::string::npos);
     fs::remove_all(root);
 }
 
