@@ -58,7 +58,7 @@ constexpr SWITCH switches[] = {
     {TYPE_JOBTICKET,      "embedded_profiles", "options3",   OPTION3_EMBEDDED_ICC},
     {TYPE_JOBTICKET,      "calibration_check", "options2",   OPTION2_CALCHECK_CHART},
     {TYPE_PRINTER,        "status_monitor",    "flags",      PRINTER_STATUS_MONITOR},
-    {TYPE_PRINTER,        "separator_sheet",   "flags",      PRINTER_EJECT_SHEET},
+    {TYPE_PRINTER,        "duplex_separator",  "flags",      PRINTER_EJECT_SHEET},
     {TYPE_SYSTEMSETTINGS, "status_pages",      "options",    SETTING_NO_WEBSERVER, on_off},
     {TYPE_SYSTEMSETTINGS, "asset_drop",        "options",    SETTING_NO_ASSET_DROP, on_off},
     {TYPE_SYSTEMSETTINGS, "job_figures",       "options",    SETTING_JOB_STATS},
