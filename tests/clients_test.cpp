@@ -464,7 +464,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     INSTALLATION server;
     server.start();
     std::ofstream(server.root / "pool.json") << R"({"members": [{"key": "White"}]})";
-    std::ofstream(server.root / "curve.json") << R"({"table": [0, 50, 100]})";
+    std::ofstream(server.root / "curve.json") << R"({"curves": [{"table": [0, 50, 100]}]})";
     std::ofstream(server.root / "dots.json") << R"({"ink_limits": [90], "bands": {"levels": 2}})";
     const std::string media = "'Glossy paper, 720 dpi'";
     const struct {
@@ -504,13 +504,15 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"names, not keys", "show pagesetup", {"\"printer_key\": \"SC-P9000\""}, {"\"copies\""}},
         {"all fields", "show --all pagesetup SC-P9000", {"\"copies\": 0"}},
         {"a curve in percent",
-         "add dot-gain-curve Even '" + (server.root / "curve.json").string() + "'",
+         "add separation-table Even '" + (server.root / "curve.json").string() + "'",
          {"Even"},
          {"kxclient"}},
-        {"has 256 tones", "show dot-gain-curve Even", {"\"AAECAwQF", "/P3+/w==\""}},
-        {"the other way round", "set dot-gain-curve Even 'table=[100, 0]'", {}, {"kxclient"}},
-        {"no percentage", "set dot-gain-curve Even 'table=[0, 101]'", {"table: not two or more numbers from 0 to 100"}},
-        {"the last good one", "show dot-gain-curve Even", {"\"//79/Pv6", "AwIBAA==\""}},
+        {"has 256 tones", "show separation-table Even", {"\"AAECAwQF", "/P3+/w==\""}},
+        {"the other way round", "set separation-table Even 'curves=[{\"table\": [100, 0]}]'", {}, {"kxclient"}},
+        {"no percentage",
+         "set separation-table Even 'curves=[{\"table\": [0, 101]}]'",
+         {"curves[0].table: not two or more numbers from 0 to 100"}},
+        {"the last good one", "show separation-table Even", {"\"//79/Pv6", "AwIBAA==\""}},
         {"less ink",
          "add paper-profile Dry --media " + media + " '" + (server.root / "dots.json").string() + "'",
          {"Dry"},

@@ -192,8 +192,7 @@ int changeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     return tellOfInputs(inputsOf(server, info));
 }
 
-// "FIELD=VALUE", "FIELD+=BITS" or "FIELD-=BITS". The field's present value tells a text from the rest; a list
-// may stand in its place, as for a curve's table.
+// "FIELD=VALUE", "FIELD+=BITS" or "FIELD-=BITS". The field's present value tells a text from the rest.
 void assign(unsigned storage_class, QJsonObject& fields, const std::string& assignment)
 {
     const std::size_t equals = assignment.find('=');
@@ -211,7 +210,7 @@ void assign(unsigned storage_class, QJsonObject& fields, const std::string& assi
             throw USAGEERROR("\"" + assignment + "\": only numbers have bits");
         const auto before = static_cast<qint64>(present.toDouble());
         fields[name] = sign == '+' ? before | number : before & ~number;
-    } else if (present.isString() && !text.startsWith('[')) {
+    } else if (present.isString()) {
         fields[name] = text.isEmpty() && name.endsWith("key") ? QString(16, '0') : text;
     } else if (whole) {
         fields[name] = number;
