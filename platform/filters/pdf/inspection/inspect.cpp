@@ -67,25 +67,30 @@ bool lacksEnd(const char* path)
     return (trailer == tail.npos || tail.find(">>", trailer) == tail.npos) && table > last_end;
 }
 
+// The crop box, as far as it lies on the page.
+QPDFObjectHandle::Rectangle shownPart(QPDFObjectHandle page)
+{
+    const QPDFObjectHandle::Rectangle media = page.getKey("/MediaBox").getArrayAsRectangle();
+    if (!page.getKey("/CropBox").isRectangle()) return media;
+    const QPDFObjectHandle::Rectangle crop = page.getKey("/CropBox").getArrayAsRectangle();
+    return {std::max(crop.llx, media.llx), std::max(crop.lly, media.lly), std::min(crop.urx, media.urx),
+            std::min(crop.ury, media.ury)};
+}
+
 // Viewers then show the whole page. Ghostscript would take any size.
 bool cropsEverything(QPDFObjectHandle page)
 {
     if (!page.getKey("/CropBox").isRectangle() || !page.getKey("/MediaBox").isRectangle()) return false;
-    const QPDFObjectHandle::Rectangle crop = page.getKey("/CropBox").getArrayAsRectangle(),
-                                      media = page.getKey("/MediaBox").getArrayAsRectangle();
-    return std::min(crop.urx, media.urx) <= std::max(crop.llx, media.llx) ||
-           std::min(crop.ury, media.ury) <= std::max(crop.lly, media.lly);
+    const QPDFObjectHandle::Rectangle shown = shownPart(page);
+    return shown.urx <= shown.llx || shown.ury <= shown.lly;
 }
 
-std::pair<double, double> sizeOf(QPDFObjectHandle page)  // inches
+std::pair<double, double> sizeOf(QPDFObjectHandle page)  // inches; 0 or less: unknown
 {
-    QPDFObjectHandle box = page.getKey("/CropBox");
-    if (!box.isRectangle()) box = page.getKey("/MediaBox");
-    if (!box.isRectangle()) return {};
-    const QPDFObjectHandle::Rectangle r = box.getArrayAsRectangle();
+    const QPDFObjectHandle::Rectangle shown = shownPart(page);
     const int turned = page.getKey("/Rotate").isInteger() ? page.getKey("/Rotate").getIntValueAsInt() : 0;
     const double unit = page.getKey("/UserUnit").isNumber() ? page.getKey("/UserUnit").getNumericValue() : 1;
-    const double across = std::abs(r.urx - r.llx) * unit / 72, down = std::abs(r.ury - r.lly) * unit / 72;
+    const double across = (shown.urx - shown.llx) * unit / 72, down = (shown.ury - shown.lly) * unit / 72;
     return turned % 180 ? std::pair(down, across) : std::pair(across, down);
 }
 
