@@ -17,7 +17,6 @@
 #include "kxlib/system/start.h"
 
 #include <algorithm>
-#include <cmath>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <filesystem>
@@ -244,19 +243,28 @@ bool inspectDocument(READER& reader, const KXJOB& job, const PAGESETUP& pagesetu
 
 // What is enlarged after the drawing gets coarse. So pages that are to fill a width or a height are drawn for that. Of
 // several sizes the largest counts, and a page of unknown size may be larger still.
-void drawForItsPlace(READER& reader, const PAGESETUP& pagesetup, const InputFilterObject& object)
+void drawForItsPlace(READER& reader, const PAGESETUP& pagesetup, unsigned first)
 {
-    double enlarged = reader.pages.empty() ? 0 : HUGE_VAL;
-    for (const PDFPAGE& page : reader.pages) {
+    if (reader.pages.empty()) return;
+    // As printed: crop lengths count after the scale, and those that would leave nothing don't count.
+    const auto rest = [](double length, double scale, double crop_before, double crop_behind) {
+        if (scale > 0) length *= scale;
+        const double crop = std::max(crop_before, 0.) + std::max(crop_behind, 0.);
+        return crop < length ? length - crop : length;
+    };
+    constexpr double most = 100;  // times; Ghostscript fails above 100,000 dots an inch
+    PICTURESIZE finer{most, most};
+    for (unsigned number = first; number <= reader.last; ++number) {
+        const PDFPAGE& page = reader.pages[number - 1];
         if (!(page.width > 0 && page.height > 0)) return;
-        enlarged =
-            std::min(enlarged, std::max(pagesetup.image_width / page.width, pagesetup.image_height / page.height));
+        const PICTURESIZE own{rest(page.width, pagesetup.x_scale, pagesetup.crop_left, pagesetup.crop_right),
+                              rest(page.height, pagesetup.y_scale, pagesetup.crop_top, pagesetup.crop_bottom)},
+            filled = sizeToFill(pagesetup, own);
+        finer.width = std::min(finer.width, filled.width / own.width);
+        finer.height = std::min(finer.height, filled.height / own.height);
     }
-    const double wanted = enlarged * pagesetup.x_resolution * object.antialias,
-                 finer = wanted / reader.drawing.x_resolution;
-    if (!(finer > 1) || !std::isfinite(finer)) return;
-    reader.drawing.x_resolution *= finer;
-    reader.drawing.y_resolution *= finer;
+    reader.drawing.x_resolution *= std::max(1., finer.width);
+    reader.drawing.y_resolution *= std::max(1., finer.height);
 }
 
 // Puts what Ghostscript reads into the job's directory.
@@ -304,7 +312,8 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     reader->page = range.first - 1;
     reader->last = range.last;
     if (!drawing.postscript && !inspectDocument(*reader, job, pagesetup, object)) return nullptr;
-    if (!for_template) drawForItsPlace(*reader, pagesetup, object);
+    // Behind a stop, the pages before it count too: the document goes on as it began.
+    if (!for_template) drawForItsPlace(*reader, pagesetup, range.first + 1 - std::max(1u, job.document_page));
     if (!gatherFiles(*reader, receivedFile(job).path)) return nullptr;
     if (job.type == JOBTYPE_POSTSCRIPT) {
         reader->promised = pagesOfCutFile(receivedFile(job).path);

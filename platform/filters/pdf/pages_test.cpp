@@ -44,19 +44,57 @@ TEST_F(PdfFilter, drawsThePagesAskedForInTheirOwnShape)
 
 TEST_F(PdfFilter, drawsAPageAsFineAsThePlaceThatItIsToFill)
 {
-    pagesetup.x_resolution = 72;
     const struct {
-        double width, height;
-        unsigned drawn;
-    } cases[] = {{0, 0, 8}, {32, 0, 32}, {0, 8, 16}, {4, 0, 8}};
+        const char* what;
+        double width, height, crop;  // points
+        PAGEROTATION rotation;
+        unsigned drawn_width, drawn_height;
+    } cases[] = {
+        {"its own size", 0, 0, 0, ROTATION_NONE, 8, 4},
+        {"a width", 32, 0, 0, ROTATION_NONE, 32, 16},
+        {"a height", 0, 8, 0, ROTATION_NONE, 16, 8},
+        {"a smaller width", 4, 0, 0, ROTATION_NONE, 8, 4},
+        {"both", 4, 40, 0, ROTATION_NONE, 8, 40},
+        {"both, turned", 8, 32, 0, ROTATION_FIT, 32, 8},
+        {"a width for a quarter of the page", 8, 0, 6, ROTATION_NONE, 32, 16},
+        {"more than can be drawn", 1e6, 0, 0, ROTATION_NONE, 800, 400},
+    };
     for (const auto& c : cases) {
         pagesetup.image_width = c.width / 72;
         pagesetup.image_height = c.height / 72;
+        pagesetup.crop_left = c.crop / 72;
+        pagesetup.options1 = c.rotation << 6;
         std::vector<DRAWN> pages;
-        EXPECT_EQ(draw(pdf({{"", "1 0 0 0 k 0 0 1 4 re f"}}), pages), 1);
-        ASSERT_EQ(pages.size(), 1u);
-        EXPECT_EQ(pages[0].page.width, c.drawn);
-        EXPECT_NEAR(pages[0].page.width / pages[0].page.x_resolution, 8 / 72., 1e-6);
+        EXPECT_EQ(draw(pdf({{"/CropBox[0 0 99 99]", "1 0 0 0 k 0 0 1 4 re f"}}), pages), 1) << c.what;
+        ASSERT_EQ(pages.size(), 1u) << c.what;
+        const RIPJOBPAGE& page = pages[0].page;
+        EXPECT_EQ(std::pair(page.width, page.height), std::pair(c.drawn_width, c.drawn_height)) << c.what;
+        EXPECT_NEAR(page.width / page.x_resolution, 8 / 72., 1e-6) << c.what;
+        EXPECT_NEAR(page.height / page.y_resolution, 4 / 72., 1e-6) << c.what;
+    }
+}
+
+TEST_F(PdfFilter, drawsForTheLargestOfThePagesAskedFor)
+{
+    pagesetup.image_width = 64 / 72.;
+    const struct {
+        const char* what;
+        unsigned range, document_page;
+        std::vector<unsigned> widths;
+    } cases[] = {
+        {"all", (1 << 16) + 3, 1, {64, 32, 32}},
+        {"without the largest", (2 << 16) + 3, 1, {64, 64}},
+        {"behind a stop", (2 << 16) + 3, 2, {32, 32}},
+    };
+    for (const auto& c : cases) {
+        job.flags2 = JOB2_PAGE_RANGE;
+        job.input_pages = {RIPJOBPAGE{.page_number = c.range}};
+        job.document_page = c.document_page;
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(pdf({{"/UserUnit 2", ""}, {"", ""}, {"", ""}}), pages), 1) << c.what;
+        std::vector<unsigned> widths;
+        for (const DRAWN& one : pages) widths.push_back(one.page.width);
+        EXPECT_EQ(widths, c.widths) << c.what;
     }
 }
 

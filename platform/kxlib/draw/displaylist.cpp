@@ -71,10 +71,7 @@ double turnOf(const PAGESETUP& pagesetup, const CUTSHEET& sheet, PICTURESIZE siz
     case ROTATION_270: return 270;
     case ROTATION_FREE: return pagesetup.rotation_angle;
     case ROTATION_AUTO: return (sheet.isKnown() ? sheet.turns(width, height) : isLying(width, height)) ? 90 : 0;
-    case ROTATION_FIT: {
-        const PICTURESIZE area{pagesetup.image_width, pagesetup.image_height};
-        return area.width > 0 && area.height > 0 && (width > height) != (area.width > area.height) ? 90 : 0;
-    }
+    case ROTATION_FIT: return isTurnedToFill(pagesetup, size) ? 90 : 0;
     default: return 0;
     }
 }
@@ -118,10 +115,8 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     lines = cropLines(std::move(lines), pixels(item.crop[0], printed_x), pixels(item.crop[1], printed_y),
                       pixels(item.crop[2], printed_x), pixels(item.crop[3], printed_y));
     PICTURESIZE size{lines->format.width / printed_x, lines->height / printed_y};
-    PICTURESIZE wanted{pagesetup.image_width, pagesetup.image_height};
-    const bool fills_turned = rotationOf(pagesetup) == ROTATION_FIT && turnOf(pagesetup, list.sheet, size) != 0;
-    if (fills_turned) std::swap(wanted.width, wanted.height);
-    size = resized(size, wanted);
+    const bool fills_turned = isTurnedToFill(pagesetup, size);
+    size = sizeToFill(pagesetup, size);
     const double turn = fills_turned ? 90 : turnOf(pagesetup, list.sheet, size);
     const bool turns_itself = rotationOf(pagesetup) == ROTATION_NONE || rotationOf(pagesetup) == ROTATION_AUTO;
     item.turned_by_sheet = turns_itself && list.sheet.isKnown() && turn != 0;

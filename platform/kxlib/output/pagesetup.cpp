@@ -38,6 +38,20 @@ PAGEROTATION rotationOf(const PAGESETUP& pagesetup)
     return static_cast<PAGEROTATION>((pagesetup.options1 & OPTION1_ROTATION) >> 6);
 }
 
+bool isTurnedToFill(const PAGESETUP& pagesetup, PICTURESIZE page)
+{
+    const PICTURESIZE area{pagesetup.image_width, pagesetup.image_height};
+    return rotationOf(pagesetup) == ROTATION_FIT && area.width > 0 && area.height > 0 &&
+           (page.width > page.height) != (area.width > area.height);
+}
+
+PICTURESIZE sizeToFill(const PAGESETUP& pagesetup, PICTURESIZE page)
+{
+    PICTURESIZE area{pagesetup.image_width, pagesetup.image_height};
+    if (isTurnedToFill(pagesetup, page)) std::swap(area.width, area.height);
+    return resized(page, area);
+}
+
 void exchangeForTurning(const PAGESETUP& pagesetup, double& x, double& y)
 {
     const PAGEROTATION turned = rotationOf(pagesetup);

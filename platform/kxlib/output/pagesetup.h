@@ -1,6 +1,7 @@
 #pragma once
 // Questions over set-ups and jobs.
 
+#include "kxlib/draw/picture_size.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
 
@@ -13,6 +14,10 @@ bool haveDevicecolourCalcheckChart(const PAGESETUP&);
 bool retainBlackFromPagesetup(const PAGESETUP&);
 bool hasMulticolourProfile(const PAGESETUP&);  // the document's colours are those of a press with many inks
 PAGEROTATION rotationOf(const PAGESETUP&);
+// Whether a page of that size is turned to lie like the area that it is to fill.
+bool isTurnedToFill(const PAGESETUP&, PICTURESIZE page);
+// The size that such a page is scaled to, before it is turned.
+PICTURESIZE sizeToFill(const PAGESETUP&, PICTURESIZE page);
 // A page that is turned by a quarter later is drawn with the two resolutions exchanged. An input filter does that, but
 // describes the page with the resolutions as it was asked for them: its host exchanges them there.
 void exchangeForTurning(const PAGESETUP&, double& x, double& y);
