@@ -17,6 +17,7 @@
 #include "kxlib/system/start.h"
 
 #include <algorithm>
+#include <cmath>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <filesystem>
@@ -243,28 +244,26 @@ bool inspectDocument(READER& reader, const KXJOB& job, const PAGESETUP& pagesetu
 
 // What is enlarged after the drawing gets coarse. So pages that are to fill a width or a height are drawn for that. Of
 // several sizes the largest counts, and a page of unknown size may be larger still.
-void drawForItsPlace(READER& reader, const PAGESETUP& pagesetup, unsigned first)
+void drawForItsPlace(DRAWING& drawing, const std::vector<PDFPAGE>& pages, const PAGESETUP& pagesetup)
 {
-    if (reader.pages.empty()) return;
-    // As printed: crop lengths count after the scale, and those that would leave nothing don't count.
-    const auto rest = [](double length, double scale, double crop_before, double crop_behind) {
-        if (scale > 0) length *= scale;
-        const double crop = std::max(crop_before, 0.) + std::max(crop_behind, 0.);
-        return crop < length ? length - crop : length;
-    };
-    constexpr double most = 100;  // times; Ghostscript fails above 100,000 dots an inch
-    PICTURESIZE finer{most, most};
-    for (unsigned number = first; number <= reader.last; ++number) {
-        const PDFPAGE& page = reader.pages[number - 1];
-        if (!(page.width > 0 && page.height > 0)) return;
-        const PICTURESIZE own{rest(page.width, pagesetup.x_scale, pagesetup.crop_left, pagesetup.crop_right),
-                              rest(page.height, pagesetup.y_scale, pagesetup.crop_top, pagesetup.crop_bottom)},
-            filled = sizeToFill(pagesetup, own);
-        finer.width = std::min(finer.width, filled.width / own.width);
-        finer.height = std::min(finer.height, filled.height / own.height);
+    if (pages.empty()) return;
+    const double x_scale = pagesetup.x_scale > 0 ? pagesetup.x_scale : 1,
+                 y_scale = pagesetup.y_scale > 0 ? pagesetup.y_scale : 1;
+    PICTURESIZE enlarged{HUGE_VAL, HUGE_VAL};  // times
+    for (const PDFPAGE& page : pages) {
+        const PICTURESIZE cropped{page.width * x_scale - pagesetup.crop_left - pagesetup.crop_right,
+                                  page.height * y_scale - pagesetup.crop_top - pagesetup.crop_bottom};
+        if (!(cropped.width > 0 && cropped.height > 0)) return;
+        const PICTURESIZE printed = sizeToFill(pagesetup, cropped);
+        enlarged.width = std::min(enlarged.width, printed.width / cropped.width);
+        enlarged.height = std::min(enlarged.height, printed.height / cropped.height);
     }
-    reader.drawing.x_resolution *= std::max(1., finer.width);
-    reader.drawing.y_resolution *= std::max(1., finer.height);
+    const auto refine = [](double& resolution, double times) {
+        constexpr double finest = 100'000;  // dots an inch; Ghostscript refuses more
+        resolution = std::max(resolution, std::min(resolution * times, finest));
+    };
+    refine(drawing.x_resolution, enlarged.width);
+    refine(drawing.y_resolution, enlarged.height);
 }
 
 // Puts what Ghostscript reads into the job's directory.
@@ -312,8 +311,7 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     reader->page = range.first - 1;
     reader->last = range.last;
     if (!drawing.postscript && !inspectDocument(*reader, job, pagesetup, object)) return nullptr;
-    // Behind a stop, the pages before it count too: the document goes on as it began.
-    if (!for_template) drawForItsPlace(*reader, pagesetup, range.first + 1 - std::max(1u, job.document_page));
+    if (!for_template) drawForItsPlace(drawing, reader->pages, pagesetup);
     if (!gatherFiles(*reader, receivedFile(job).path)) return nullptr;
     if (job.type == JOBTYPE_POSTSCRIPT) {
         reader->promised = pagesOfCutFile(receivedFile(job).path);

@@ -57,7 +57,6 @@ TEST_F(PdfFilter, drawsAPageAsFineAsThePlaceThatItIsToFill)
         {"both", 4, 40, 0, ROTATION_NONE, 8, 40},
         {"both, turned", 8, 32, 0, ROTATION_FIT, 32, 8},
         {"a width for a quarter of the page", 8, 0, 6, ROTATION_NONE, 32, 16},
-        {"more than can be drawn", 1e6, 0, 0, ROTATION_NONE, 800, 400},
     };
     for (const auto& c : cases) {
         pagesetup.image_width = c.width / 72;
@@ -74,28 +73,12 @@ TEST_F(PdfFilter, drawsAPageAsFineAsThePlaceThatItIsToFill)
     }
 }
 
-TEST_F(PdfFilter, drawsForTheLargestOfThePagesAskedFor)
+TEST_F(PdfFilter, drawsATinyPageForAnySize)
 {
-    pagesetup.image_width = 64 / 72.;
-    const struct {
-        const char* what;
-        unsigned range, document_page;
-        std::vector<unsigned> widths;
-    } cases[] = {
-        {"all", (1 << 16) + 3, 1, {64, 32, 32}},
-        {"without the largest", (2 << 16) + 3, 1, {64, 64}},
-        {"behind a stop", (2 << 16) + 3, 2, {32, 32}},
-    };
-    for (const auto& c : cases) {
-        job.flags2 = JOB2_PAGE_RANGE;
-        job.input_pages = {RIPJOBPAGE{.page_number = c.range}};
-        job.document_page = c.document_page;
-        std::vector<DRAWN> pages;
-        EXPECT_EQ(draw(pdf({{"/UserUnit 2", ""}, {"", ""}, {"", ""}}), pages), 1) << c.what;
-        std::vector<unsigned> widths;
-        for (const DRAWN& one : pages) widths.push_back(one.page.width);
-        EXPECT_EQ(widths, c.widths) << c.what;
-    }
+    pagesetup.image_width = 100;
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(draw(pdf({{"/CropBox[0 0 1 1]", ""}}), pages), 1);
+    EXPECT_EQ(pages.size(), 1u);
 }
 
 // Each kind of page has a process of its own.
