@@ -22,12 +22,12 @@ const char* const announce_pages = R"(
 const char* const tell_copies = R"(
 << /EndPage {  % number reason -> whether it is printed
     exch pop 2 ne dup {
-        currentpagedevice /NumCopies get dup null eq { pop #copies } if
+        currentpagedevice /NumCopies get dup //null eq { pop #copies } if
         dup 0 gt {
             flush (%stderr) (w) file dup (\n@copies ) writestring
             dup 3 -1 roll 20 string cvs writestring dup (\n) writestring flushfile
-            currentdevice null false mark /.IgnoreNumCopies true .putdeviceparamsonly pop pop
-        } { pop pop false erasepage } ifelse  % Ghostscript would count it when it begins at a later page
+            currentdevice //null //false mark /.IgnoreNumCopies //true .putdeviceparamsonly pop pop
+        } { pop pop //false erasepage } ifelse  % Ghostscript would count it when it begins at a later page
     } if
 } bind >> setpagedevice)";
 
@@ -43,7 +43,7 @@ std::string countPagesBefore(unsigned first)
            "<< /EndPage { //TellCopies exec dup { //PagesBefore 0 2 copy get 1 sub put } if } bind\n"
            "   /BeginPage { pop //PagesBefore 0 get 0 le {\n"
            "       currentdevice getdeviceprops .dicttomark /FirstPage get 1 gt {\n"
-           "           currentdevice null false mark /FirstPage 1 .putdeviceparamsonly pop pop erasepage\n"
+           "           currentdevice //null //false mark /FirstPage 1 .putdeviceparamsonly pop pop erasepage\n"
            "       } if\n"
            "   } if } bind >> setpagedevice";
 }
@@ -59,7 +59,7 @@ const char* const keep_eps_corner = R"(
         [ systemdict /EPSBoundingBoxString get cvx exec ] dup length 4 eq
         { aload pop pop pop neg exch neg exch translate } { pop } ifelse
     } if
-} >> setpagedevice)";
+} bind >> setpagedevice)";
 
 // So text stays sharp. In pictures and areas the other inks make black deeper. As an argument, this would hold for the
 // first page only.

@@ -139,7 +139,7 @@ TEST_F(PdfFilter, drawsPostScript)
          52, 1, 5},
         {"picture that names spots",
          "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 15 12\n%%DocumentCustomColors: (Gold)\n%%EndComments\n"
-         "0.2 0.4 0.6 0.1 setcmykcolor 10 10 1 2 rectfill\n",
+         "/get {} def <<>> setpagedevice 0.2 0.4 0.6 0.1 setcmykcolor 10 10 1 2 rectfill\n",
          52, 1, 5},
     };
     for (const auto& c : cases) {
@@ -211,7 +211,8 @@ TEST_F(PdfFilter, goesOnInPostScriptThatRedefinesOperatorsAndSharesSheets)
     job.document_page = 2;
     job.input_pages = {RIPJOBPAGE{.page_number = 2 << 16 | 0xFFFF}};
     std::vector<DRAWN> pages;
-    EXPECT_EQ(draw("%!PS\n/get {} def <</PageSize[8 4]>>setpagedevice 0 0 1 4 rectfill showpage\n"
+    EXPECT_EQ(draw("%!PS\n/get {} def /null {} def /true false def <</PageSize[8 4]>>setpagedevice "
+                   "0 0 1 4 rectfill showpage\n"
                    "<</EndPage {2 ne exch 2 eq and}>>setpagedevice "
                    "0 0 2 4 rectfill showpage 2 0 2 4 rectfill showpage\n",
                    pages),
