@@ -31,10 +31,11 @@ const char* const tell_copies = R"(
     } if
 } bind >> setpagedevice)";
 
-// Ghostscript counts the pages before the first that it draws for each device. A restore brings an earlier device back,
-// and the count with it, where the document has set the size of its page since: pages would be missing. So they are
-// also counted in global memory, which restore leaves alone. A device that leaves pages out doesn't erase them either:
-// the first page to be drawn is erased here, and only that one, since further ones may share its sheet.
+// Each of Ghostscript's devices counts by itself which pages it leaves out before the first one. A restore that takes
+// back a change of the page's size brings back an earlier device with its lower count: pages would be missing. So they
+// are also counted in global memory, which restore leaves alone, and when none is left the device is told to draw.
+// Until then it hasn't erased its pages either, which is made up for here, but only once, since further pages may share
+// the sheet. Where a document has an EndPage or BeginPage of its own, only the devices count.
 std::string countPagesBefore(unsigned first)
 {
     return "true setglobal /PagesBefore [ " + std::to_string(first - 1) +
