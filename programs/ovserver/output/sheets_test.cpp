@@ -237,13 +237,16 @@ TEST_F(Sheets, aPageThatIsMovedWhileItsSheetBeginsIsNotOnIt)
 
 TEST_F(Sheets, aPageThatIsMovedWhileItsQueueIsReadWaitsForNoSheet)
 {
+    std::vector<KXJOB> others(500);  // the longer the queue, the longer it takes to read it
+    for (KXJOB& job : others) job = {.id = AllocateJobNo(), .status = JOBSTATUS_HELD, .queue = QUEUE_NEST};
+    ASSERT_EQ(KXJobsChange({}, others), 0);
     add({"stays", 20, 3, 'a'}, "contone", QUEUE_NEST);
     const unsigned moved = add({"moved", 20, 3, 'b'}, "contone", QUEUE_NEST);
     const std::jthread mover([=](const std::stop_token& ended) {
         while (!ended.stop_requested())
             for (const KXQUEUE queue : {QUEUE_RENDER, QUEUE_NEST}) KXJobsChange({{.id = moved, .to = queue}});
     });
-    for (int i = 0; i < 20000; ++i)
+    for (int i = 0; i < 5000; ++i)
         for (const auto& job : jobsWaitingFor(printer("contone"), QUEUE_NEST, PAGE_NEST))
             ASSERT_EQ(job->queue, QUEUE_NEST) << "it would be printed twice";
 }
