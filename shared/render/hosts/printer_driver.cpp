@@ -133,7 +133,10 @@ std::vector<std::string> neededOfInstallation(const std::string& driver_file_nam
 int GetResolutionFromOutputDriver(PAGESETUP& pagesetup)
 {
     const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByPagesetup(pagesetup);
-    if (info && !(info->flags & OUTPUTDRIVER_RESOLUTION)) return 0;
+    if (info && !(info->flags & OUTPUTDRIVER_RESOLUTION)) {
+        squareWhenUnset(pagesetup);
+        return 0;
+    }
     return CreatePrinterDriverObject(pagesetup) ? 0 : -1;
 }
 

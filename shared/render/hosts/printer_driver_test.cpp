@@ -48,6 +48,7 @@ TEST_F(PrinterDriver, choosesTheResolution)
     EXPECT_EQ(chosen.y_resolution, 300) << "taken from x";
     EXPECT_EQ(GetResolutionFromOutputDriver(stored), 0);
     EXPECT_EQ(stored.x_resolution, 100);
+    EXPECT_EQ(stored.y_resolution, 100) << "a chart that is printed alone would have no height";
     EXPECT_EQ(GetResolutionFromOutputDriver(refused), -1);
     EXPECT_EQ(CreatePrinterDriverObjectUsingDll(nullptr, "chooser.so")->x_resolution, 0) << "nobody to ask for";
 

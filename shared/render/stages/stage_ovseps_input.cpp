@@ -192,7 +192,7 @@ int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup)
 {
     DISPLAYLIST& list = stage.list;
     list.x_resolution = pagesetup.x_resolution;
-    list.y_resolution = pagesetup.y_resolution > 0 ? pagesetup.y_resolution : pagesetup.x_resolution;
+    list.y_resolution = pagesetup.y_resolution;
     list.abort = stage.abort_flag;
     list.spots = spotsOf(job, pagesetup);
     if (isCalcheckChart(job)) addChart(list, job, pagesetup);
