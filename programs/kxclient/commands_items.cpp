@@ -492,7 +492,7 @@ std::span<const CLIENTCOMMAND> itemCommands()
          "    echo '{\"members\": [{\"key\": \"Left\"}, {\"key\": \"Right\"}]}' | bin/kxclient add pool Both\n"
          "    bin/kxclient set pool Both hot_folder=on\n"
          "Less ink on a paper, where one, two, three and more inks overlap:\n"
-         "    echo '{\"ink_limits\": [100, 180, 230, 260, 260, 260, 260, 260]}' | bin/kxclient add paper-profile Dry --media Roll\n"
+         "    echo '{\"ink_limits\": [100, 180, 230, 240, 240, 240, 240, 240]}' | bin/kxclient add paper-profile Dry --media Roll\n"
          "    --media NAME    a paper profile begins with what the driver says of this media set-up"},
         {"change", "CLASS NAME [FILE]", "replaces an item's content by JSON", 2, 3, changeItem,
          "`bin/kxclient show` gives what to edit. Passwords are not shown to everybody; an empty one stays as it is."},
