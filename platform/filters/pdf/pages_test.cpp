@@ -71,6 +71,11 @@ TEST_F(PdfFilter, drawsAPageAsFineAsThePlaceThatItIsToFill)
         EXPECT_NEAR(page.width / page.x_resolution, 8 / 72., 1e-6) << c.what;
         EXPECT_NEAR(page.height / page.y_resolution, 4 / 72., 1e-6) << c.what;
     }
+    job.draxel_frame.emplace();  // on a template, only its frame counts
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(draw(pdf({{"", ""}}), pages), 1);
+    ASSERT_EQ(pages.size(), 1u);
+    EXPECT_EQ(pages[0].page.width, 8u);
 }
 
 TEST_F(PdfFilter, drawsATinyPageForAnySize)
@@ -165,7 +170,8 @@ TEST_F(PdfFilter, drawsAPageOnceHoweverManyCopiesPostScriptAsksFor)
     job.document_page = 2;
     job.input_pages = {RIPJOBPAGE{.page_number = 2 << 16 | 0xFFFF}};
     std::vector<DRAWN> pages;
-    EXPECT_EQ(draw("%!PS\n<</PageSize[8 4]>>setpagedevice /#copies 0 def showpage /#copies 2 def showpage "
+    EXPECT_EQ(draw("%!PS\n/true false def /false 1 def "
+                   "<</PageSize[8 4]>>setpagedevice /#copies 0 def showpage /#copies 2 def showpage "
                    "/#copies 0 def 0 0 8 4 rectfill showpage /#copies 2 def (a word) print flush showpage "
                    "grestoreall <</PageSize[8 4]/NumCopies 3>>setpagedevice showpage "
                    "<</EndPage {exch pop 2 ne}>>setpagedevice showpage\n",
