@@ -60,7 +60,7 @@ int placeOf(double inches, double resolution)
 }
 
 // Clockwise. A page without a rotation of its own lies as its sheet does. One that is turned as it fits also lies
-// upright on a roll, or like the area that it is to fill.
+// upright on a roll.
 double turnOf(const PAGESETUP& pagesetup, const CUTSHEET& sheet, PICTURESIZE size)
 {
     const auto [width, height] = size;
@@ -71,7 +71,6 @@ double turnOf(const PAGESETUP& pagesetup, const CUTSHEET& sheet, PICTURESIZE siz
     case ROTATION_270: return 270;
     case ROTATION_FREE: return pagesetup.rotation_angle;
     case ROTATION_AUTO: return (sheet.isKnown() ? sheet.turns(width, height) : isLying(width, height)) ? 90 : 0;
-    case ROTATION_FIT: return isTurnedToFill(pagesetup, size) ? 90 : 0;
     default: return 0;
     }
 }
