@@ -103,6 +103,17 @@ int openItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     return 0;
 }
 
+// Where one side is drawn as long as it is wanted, and the other one follows it in proportion, rounding alone can make
+// that a few pixels longer or shorter. To scale the page by so little would only soften its text.
+void keepWhatIsDrawnToSize(DISPLAYITEM& item, const LINESOURCE& lines)
+{
+    const auto keep = [](unsigned& side, unsigned drawn, unsigned other) {
+        if (std::abs(double(side) - drawn) <= 1 + double(drawn) / other / 2) side = drawn;
+    };
+    if (item.width == lines.format.width) keep(item.height, lines.height, item.width);
+    else if (item.height == lines.height) keep(item.width, lines.format.width, item.height);
+}
+
 // Cropped, scaled, turned; the size of a page is that of its pixels at its own resolution.
 int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
 {
@@ -133,6 +144,7 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     }
     item.width = std::max(1u, pixels(size.width, list.x_resolution));
     item.height = std::max(1u, pixels(size.height, list.y_resolution));
+    if (pagesetup.image_width > 0 || pagesetup.image_height > 0) keepWhatIsDrawnToSize(item, *lines);
     lines = scaleLines(std::move(lines), item.width, item.height);
     if (!lines) return -1;
     item.x = list.sheet.across.startOf(item.width, list.x_resolution) + placeOf(pagesetup.image_x, list.x_resolution);

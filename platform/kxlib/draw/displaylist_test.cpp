@@ -182,6 +182,26 @@ TEST(DisplayList, shapesAndPlacesAPage)
     }
 }
 
+// A page that was drawn for its width may be a line longer than the width's proportion: scaling would soften its text.
+TEST(DisplayList, keepsThePixelsOfAPageThatIsDrawnToSize)
+{
+    PAGEFOLDER folder;
+    const std::string path = imagedPage(folder, {.width = 3,
+                                                 .height = 9,
+                                                 .image_type = OVIMG_TYPE_CMYK,
+                                                 .x_resolution = 5,
+                                                 .y_resolution = 5,
+                                                 .colour_count = 4});
+    for (const double angle : {0, 90}) {
+        DISPLAYLIST list{.x_resolution = 10, .y_resolution = 10};
+        PAGESETUP& pagesetup = list.items.emplace_back(pageItem(path)).pagesetup;
+        pagesetup.options1 = (angle ? ROTATION_90 : ROTATION_NONE) << 6;
+        pagesetup.image_width = 0.26;
+        ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
+        EXPECT_EQ(std::pair(list.format.width, list.height), angle ? std::pair(9u, 3u) : std::pair(3u, 9u));
+    }
+}
+
 // That comes first: what is cropped, and where the page is turned to, doesn't depend on who mirrors it.
 TEST(DisplayList, mirrorsAndInvertsWhatItReads)
 {

@@ -48,6 +48,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <limits>
 #include <unistd.h>
 
 namespace {
@@ -208,6 +209,7 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
     bool changed = pdf.getRoot().hasKey("/Collection") || (pdf.isEncrypted() && !pdf.userPasswordMatched());
     pdf.getRoot().removeKey("/Collection");
 
+    std::cout.precision(std::numeric_limits<double>::max_digits10);  // else a page is drawn a dot too wide
     WALK walk(finders);
     for (const QPDFPageObjectHelper& helper : pages.getAllPages()) {
         QPDFObjectHandle page = helper.getObjectHandle();
