@@ -551,6 +551,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
          {"nesting"}},
         {"listed", "set pagesetup Posters", {"nesting              on "}},
         {"of the only item", "set system", {"status_pages         on ", "unknown_files        fail "}},
+        {"checks are kept", "set system check_history=on", {"check_history is now on"}},
         {"a port that is taken",
          "set pagesetup Posters hot_folder=on tcp_port=" + std::to_string(server.port),
          {"hot_folder is now on", "no jobs come in by raw_port:\n", "used by the server"}},
@@ -629,6 +630,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
             EXPECT_EQ(said.find(text), std::string::npos) << line.what << ": " << said;
         if (line.command.starts_with("remove")) removed = said;
     }
+    EXPECT_TRUE(std::filesystem::exists(server.root / "lib/databases/calcheck.db")) << "also before the first check";
     // "Removed. `kxclient restore 76 0123...` brings it back."
     const std::size_t from = removed.find("restore"), to = removed.find('`', from);
     ASSERT_NE(to, std::string::npos);

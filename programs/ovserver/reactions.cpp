@@ -14,6 +14,7 @@
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/polling/polling.h"
+#include "programs/ovserver/web/sqldb_calcheck.h"
 #include "shared/daemon/daemon.h"
 
 #include <algorithm>
@@ -38,6 +39,7 @@ int applySystemSettings()
     LogErrorSetLoglevel(settings.log_level);
     log_printed_jobs_enabled = on(SETTING_LOG_PRINTED_JOBS);
     calcheck_history_on_static = on(SETTING_CALCHECK_HISTORY);
+    if (calcheck_history_on_static) JobCalcheckHistoryDB().open();  // it can be read before the first check
     job_stats_on_static = on(SETTING_JOB_STATS);
     setImagingSettings(settings);
     return 0;
