@@ -57,6 +57,7 @@ TEST_F(PdfFilter, drawsAPageAsFineAsThePlaceThatItIsToFill)
         {"both", 4, 40, 0, ROTATION_NONE, 8, 40},
         {"both, turned", 8, 32, 0, ROTATION_FIT, 32, 8},
         {"a width for a quarter of the page", 8, 0, 6, ROTATION_NONE, 32, 16},
+        {"a width for so little that all of it would take too long", 8, 0, 7.6, ROTATION_NONE, 80, 40},
     };
     for (const auto& c : cases) {
         pagesetup.image_width = c.width / 72;
