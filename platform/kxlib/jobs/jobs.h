@@ -98,6 +98,10 @@ std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::fun
 // a page is passed over while an earlier one is waiting or active in the render or print queue, or is imaged again. A
 // printer that can't print begins no document of a pool that has one which can.
 std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id);
+// The printer has printed a page of the document on a cut sheet, and papers of two customers mustn't mix in its tray.
+// The next page comes first from here on, and while it is drawn or rendered the printer gets nothing else, for half a
+// minute at the most. 0: the page was printed on a roll, which is cut apart anyway.
+void KXJobFinishFirst(int printer_id, unsigned document);
 std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id);  // or null
 // In queue order; those of one printer, or of all.
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue, int printer_id = 0);

@@ -200,6 +200,57 @@ TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)
     EXPECT_TRUE(KXJobGetNextToPrint(6)) << "which may need the room that this one takes";
 }
 
+TEST_F(Jobs, ofADocumentOnCutSheetsArePrintedTogether)
+{
+    constexpr unsigned book = 100;
+    KXJOB poster = jobIn(QUEUE_PRINT, 1);
+    poster.printer_id = 5;
+    KXJobAddToQueue(poster);
+    const struct {
+        const char* what;  // of the book's next page
+        KXQUEUE queue;
+        JOBSTATUS status;
+        int printer;
+        const char* waits_for;
+        unsigned next;
+    } cases[] = {
+        {"is drawn", QUEUE_IMAGE, JOBSTATUS_ACTIVE, 5, "", 0},
+        {"waits to be rendered", QUEUE_RENDER, JOBSTATUS_WAITING, 5, "", 0},
+        {"is ready", QUEUE_PRINT, JOBSTATUS_WAITING, 5, "", 2},
+        {"may need the poster's room", QUEUE_RENDER, JOBSTATUS_WAITING, 5, room_on_the_disk, 1},
+        {"is held", QUEUE_RENDER, JOBSTATUS_HELD, 5, "", 1},
+        {"has failed", QUEUE_IMAGE, JOBSTATUS_FAILED, 5, "", 1},
+        {"goes to another printer", QUEUE_RENDER, JOBSTATUS_WAITING, 6, "", 1},
+    };
+    const auto next = [] {
+        const auto job = KXJobGetNextToPrint(5);
+        return job ? job->id : 0;
+    };
+    for (const auto& c : cases) {
+        KXJobFinishFirst(5, book);
+        KXJOB page = jobIn(c.queue, 2, c.status);
+        page.printer_id = c.printer;
+        page.document = book;
+        page.document_page = 2;
+        page.waits_for = c.waits_for;
+        KXJobAddToQueue(page);
+        EXPECT_EQ(next(), c.next) << c.what;
+        setDeviceSecond(std::chrono::milliseconds(0));
+        KXJobFinishFirst(5, book);
+        setDeviceSecond(std::chrono::seconds(1));
+        EXPECT_NE(next(), 0u) << c.what << " for too long";
+        KXJobRemove(2);
+    }
+    KXJobFinishFirst(5, book);
+    KXJOB page = jobIn(QUEUE_PRINT, 2), cleaning = jobIn(QUEUE_PRINT, 3);
+    page.printer_id = cleaning.printer_id = 5;
+    page.document = book;
+    page.document_page = 2;
+    KXJobAddToQueue(page);
+    KXJobAddToQueue(cleaning, true);
+    EXPECT_EQ(next(), 3u) << "the next page is to profit from it";
+}
+
 TEST_F(Jobs, leaveAPrinterThatStandsStillForItsNewAddress)
 {
     setDeviceSecond(std::chrono::milliseconds(0));

@@ -2,6 +2,7 @@
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/queue.h"
 #include "kxlib/log/log.h"
+#include "kxlib/threads/device_time.h"
 
 #include <algorithm>
 
@@ -97,6 +98,30 @@ bool mustWaitForEarlierPage(unsigned id)
         if (lacks_room && entry->row.received.empty()) return false;
         return other.row.queue != QUEUE_PRINT || other.row.printer == entry->row.printer;
     });
+}
+
+// Of the document that the printer has begun, on its way there. Null: there is none, or nothing is to wait for it.
+std::shared_ptr<const KXJOB> nextPageOfBegun(int printer_id)
+{
+    unsigned id = 0;
+    {
+        const std::lock_guard lock(q.mutex);
+        const auto begun = q.begun.find(printer_id);
+        if (begun == q.begun.end()) return nullptr;
+        // A cleaning or nozzle check stands in front, since the next page is to profit from it.
+        const unsigned first = q.waiting.first(QUEUE_PRINT, printer_id);
+        if (first != 0 && q.jobs.at(first).row.position < 0) return nullptr;
+        const auto& [document, waits_until] = begun->second;
+        auto page = q.to_print.lower_bound(PAGEAGE({.document = document}));
+        for (; page != q.to_print.end() && page->document == document && id == 0; ++page) {
+            const JOBROW& row = q.jobs.at(page->id).row;
+            if (row.printer != printer_id) continue;
+            const bool is_late = row.queue != QUEUE_PRINT && std::chrono::steady_clock::now() >= waits_until;
+            if (is_late || q.stopped[row.queue] || anotherSuspectRuns(row)) return nullptr;
+            id = row.id;
+        }
+    }
+    return recordOf(id);
 }
 
 void countFile(std::unordered_map<std::string, unsigned>& files, const std::string& path)
@@ -294,7 +319,20 @@ std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
     const auto wanted = [&](const KXJOB& job) {
         return !sparing.contains(job.pool_key) && !mustWaitForEarlierPage(job.id);
     };
+    if (const auto page = nextPageOfBegun(printer_id)) {
+        // One that waits for room on the disk may need that of the pages which are ready.
+        const bool is_coming = page->queue == QUEUE_IMAGE || page->queue == QUEUE_RENDER;
+        if (is_coming && page->waits_for.empty() && !KXJobLacksPrinter(*page)) return nullptr;
+        if (page->queue == QUEUE_PRINT && page->status == JOBSTATUS_WAITING && wanted(*page)) return page;
+    }
     return firstWantedJob(QUEUE_PRINT, printer_id, wanted, sparing.empty() ? no_limit : most_asked_of_a_printer);
+}
+
+void KXJobFinishFirst(int printer_id, unsigned document)
+{
+    const auto waits_until = std::chrono::steady_clock::now() + deviceTime(std::chrono::seconds(30));
+    const std::lock_guard lock(q.mutex);
+    q.begun[printer_id] = {document, waits_until};
 }
 
 std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id) { return recordOf(id); }

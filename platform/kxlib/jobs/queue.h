@@ -11,6 +11,7 @@
 #include "kxlib/jobs/queue_file.h"
 
 #include <array>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -91,12 +92,19 @@ struct NEWS {
 
 using CHANGES = std::map<unsigned, JOBCHANGE>;  // by job
 
+// What a printer of cut sheets has printed last.
+struct BEGUNDOCUMENT {
+    unsigned document = 0;
+    std::chrono::steady_clock::time_point waits_until;  // for its next page
+};
+
 struct LISTS {  // what memory holds from a start to a stop
     std::unordered_map<unsigned, ENTRY> jobs;
     JOBORDER all, waiting;
     std::set<unsigned> failed;
     std::map<std::pair<KXQUEUE, int>, std::uint64_t> last_turns;  // of each list, by the number of the turn
     std::uint64_t turns = 0;
+    std::map<int, BEGUNDOCUMENT> begun;                   // by printer
     std::unordered_map<std::string, unsigned> received;   // how many jobs name the file,
     std::unordered_map<std::string, unsigned> unprinted;  // and how many of them aren't finished
     std::set<PAGEAGE> to_print;                           // pages on their way to a printer

@@ -311,6 +311,31 @@ TEST_F(Output, aCopyCountsAsSoonAsThePrinterHasAllOfIt)
     EXPECT_NE(done->log[0].text.find("may be incomplete"), std::string::npos) << "a warning outlasts the success";
 }
 
+TEST_F(Output, finishesADocumentOnCutSheetsBeforeItBeginsTheNext)
+{
+    const auto add = [&](unsigned id, unsigned document, KXQUEUE queue, bool cut) {
+        KXJOB job{.name = std::to_string(id), .id = id, .status = JOBSTATUS_WAITING, .queue = queue};
+        job.printer_id = printers[cut ? 0 : 1];
+        job.document = document;
+        job.document_page = id - document + 1;
+        job.media = MEDIASETUP{.cut_sheet_width = cut ? 8.0 : 0.0, .cut_sheet_height = cut ? 12.0 : 0.0};
+        job.output_pages = {{.type = PAGE_PRINT}};
+        ASSERT_EQ(KXJobAddToQueue(job), 0);
+    };
+    constexpr unsigned on_sheets = 20, on_a_roll = 30;
+    for (const unsigned first : {on_sheets, on_a_roll}) {
+        add(first, first, QUEUE_PRINT, first == on_sheets);
+        add(first + 1, first, QUEUE_RENDER, first == on_sheets);
+        add(first + 2, first + 2, QUEUE_PRINT, first == on_sheets);
+    }
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    const auto isPrinted = [](unsigned id) { return KXJobFindByJobIDReadonly(id)->queue == QUEUE_DONE; };
+    EXPECT_TRUE(until([&] { return isPrinted(20) && isPrinted(32); })) << "on a roll nothing waits";
+    KXJobPushNextQueue(21);
+    EXPECT_TRUE(until([&] { return isPrinted(22); }));
+    EXPECT_LT(content("delivered").find("21 1"), content("delivered").find("22 1"));
+}
+
 TEST_F(Output, aDriverThatDeliversGetsTheSetupThatThePageWasRenderedWith)
 {
     const PAGESETUP stored{.printer_key = KXDBFindKeyFromId(printers[0])};

@@ -7,6 +7,7 @@
 #include "kxlib/jobs/pools.h"
 #include "kxlib/log/filter.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/table.h"
@@ -298,6 +299,9 @@ void KXOutputThread(int printer_id, const ABORTFLAG& abort)
             const KXSTEPLOG log(job->id);
             KXJOB copy = *job;
             if (!guarded([&] { printJob(printer_id, *printer, copy, log, breaks, abort_job); })) failJob(copy, log);
+            // A cleaning has no media set-up, and ends no document.
+            if (copy.copies_printed > 0 && copy.media)
+                KXJobFinishFirst(printer_id, cutSheetOf(copy).isKnown() ? copy.document : 0);
         }
     }
     KXNotePrinterInReach(printer_id, true);  // or nobody knows any more
