@@ -21,6 +21,7 @@
 #include <algorithm>
 #include <ctime>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -65,6 +66,10 @@ KXJOB joinedJob(const JOINEDJOB& joined)
     const bool is_of_one =
         std::ranges::all_of(joined.sources, [&](const auto& source) { return source->document == first.document; });
     job.document = is_of_one ? first.document : job.id;
+    std::set<unsigned> named;  // documents: for the month's bills, where all of them have one row
+    for (const auto& source : joined.sources)
+        if (!is_of_one && named.insert(source->document).second)
+            job.comment += (job.comment.empty() ? "" : ", ") + source->name;
     job.status = JOBSTATUS_WAITING;
     job.queue = QUEUE_PRINT;
     job.submit_time = std::time(nullptr);

@@ -57,6 +57,7 @@ protected:
         job.done_time = std::time(nullptr);
         job.input_pages = {{.received_files = {{.path = std::string("spool/") + page.name}}}};
         job.document = document;
+        job.document_page = page.number;
         OVIMGHEADER header = ovimgHeader(job, "test", page.width, page.height, 100, 100, false);
         header.image_type = OVIMG_TYPE_CMYK;
         header.colour_count = 4;
@@ -126,6 +127,7 @@ TEST_F(Sheets, pagesShareASheet)
     EXPECT_EQ(names(QUEUE_NESTED), "a 1; b 1; ");
     const auto sheet = KXJobGetGenericQueue(QUEUE_PRINT)[0];
     EXPECT_EQ(sheet->name, "a and 1 more");
+    EXPECT_EQ(sheet->comment, "a, b");
     EXPECT_TRUE(sheet->flags & JOB_NEST);
     const std::string none(1, '\0');
     std::string expected;
@@ -147,6 +149,15 @@ TEST_F(Sheets, pagesShareASheet)
     add({"fills it", 100, 100, 'd'}, "contone", QUEUE_NEST);
     EXPECT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 4; }));
     EXPECT_EQ(KXOutputForceNestingJob(123456, 0), -1);
+}
+
+TEST_F(Sheets, pagesOfADocumentStandInItsOrder)
+{
+    for (const unsigned number : {2u, 3u, 1u})
+        add({number == 1 ? "first" : "later", 10, 10, 'a', 1, number}, "contone", QUEUE_NEST, book);
+    KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
+    ASSERT_TRUE(until([] { return !KXJobGetGenericQueue(QUEUE_PRINT).empty(); }));
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT)[0]->name, "first and 2 more");
 }
 
 TEST_F(Sheets, privatePagesAreOnNoSheetOfOthersInSecureMode)
@@ -353,6 +364,7 @@ TEST_F(Sheets, frontAndBackMeetInOneJob)
     EXPECT_EQ(
         printed(*KXJobGetGenericQueue(QUEUE_PRINT)[1]),
         "front 8x3 book and 3 more:aaa\nback 7x2 book and 3 more:bb\nfront 8x3 book and 3 more:ccc\nback 8x1 book and 3 more:d\nfront 8x1 Blank page:\n");
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT)[1]->comment, "") << "its name tells the document";
     EXPECT_EQ(names(QUEUE_DUPLEXED), "other 1; book 1; page 2 1; page 3 1; page 4 1; ");
 }
 
