@@ -197,7 +197,8 @@ int placeLines(const DISPLAYITEM& item, SCANLINEBUF& page, unsigned x, unsigned 
 {
     LINESOURCE& source = *item.source->lines;
     const PAGEPLANES* const planes = item.source->planes.get();
-    const bool whole = x == 0 && left == 0 && source.format.width == page.width;
+    const bool opaque = scanlinebufHaveAlpha(page) && !scanlinebufHaveAlpha(source.format);  // on a transparent page
+    const bool whole = !opaque && x == 0 && left == 0 && source.format.width == page.width;
     if (whole && !planes) {
         for (unsigned i = 0; i < page.lines; ++i) {
             SCANLINEBUF line = page.line(i);
@@ -226,6 +227,11 @@ int placeLines(const DISPLAYITEM& item, SCANLINEBUF& page, unsigned x, unsigned 
                 line = converted;
             }
             if (!whole) copyColumns(line, left, to, x);
+            if (!opaque) continue;
+            std::memset(line.pixels, 0xFF, line.bytes_per_plane_line());
+            to.pixels = to.plane(to.channels - 1);
+            to.channels = 1;
+            copyColumns(line, left, to, x);
         }
     });
     return result;
@@ -277,19 +283,19 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile
         if (item.source && item.source->planes && !item.source->planes->changes()) item.source->planes.reset();
         if (item.source && item.source->logo && chooseLogoPart(list, item) != 0) return -1;
     }
+    const auto reachesOver = [](std::int64_t start, unsigned length, std::int64_t from, unsigned extent) {
+        return start <= from && start + length >= from + extent;
+    };
+    list.filled = std::ranges::any_of(list.items, [&](const DISPLAYITEM& item) {
+        return item.source && item.source->lines && reachesOver(item.x, item.width, list.left, list.format.width) &&
+               reachesOver(item.y, item.height, list.top, list.height);
+    });
     return 0;
 }
 
 int KXDisplayListReadScanline(DISPLAYLIST& list, SCANLINEBUF& to, unsigned line)
 {
-    const auto reachesOver = [](std::int64_t start, unsigned length, std::int64_t from, unsigned extent) {
-        return start <= from && start + length >= from + extent;
-    };
-    const auto covers = [&](const DISPLAYITEM& item) {
-        return item.source && item.source->lines && reachesOver(item.x, item.width, list.left, list.format.width) &&
-               reachesOver(item.y, item.height, list.top, list.height);
-    };
-    if (std::ranges::none_of(list.items, covers)) scanlinebufClear(to);
+    if (!list.filled) scanlinebufClear(to);
     for (const DISPLAYITEM& item : list.items) {
         if (!item.source) continue;
         const int start = item.y - list.top, end = start + int(item.height);

@@ -46,8 +46,10 @@ struct DISPLAYLIST {
     std::vector<DISPLAYITEM> items;
 
     // Answers of Init: one line, alpha included, and what its planes are. The page begins at its corner or where an
-    // item lies beyond it, at `left` and `top`.
+    // item lies beyond it, at `left` and `top`. Who wants to know where nothing lies may add an alpha plane to the
+    // format of a page without one, before the first line.
     SCANLINEBUF format;
+    bool filled = false;  // one item covers all of the page
     PAGECOLOURS colours;
     unsigned height = 0;
     int left = 0, top = 0;

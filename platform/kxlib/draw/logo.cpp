@@ -102,14 +102,18 @@ void LOGOPICTURE::paintLine(const SCANLINEBUF& from, const SCANLINEBUF& to, unsi
 {
     const unsigned width = std::min(from.width, to.width - x);
     const std::uint8_t* const alpha = from.plane(colours_);
+    const bool straight = scanlinebufHaveAlpha(to) && !(to.flags & SCANLINE_PREMULTIPLIED);
     for (unsigned plane = 0; plane < to.channels; ++plane) {
         const bool opaque = scanlinebufHaveAlpha(to) && plane + 1 == to.channels;           // the page's own alpha
         const std::uint8_t* const colour = plane < colours_ ? from.plane(plane) : nullptr;  // no ink in further planes
         const auto blend = [&](auto* samples, unsigned full) {
+            const auto* const below = samples + std::size_t{to.width} * (to.channels - 1 - plane);  // the page's alpha
             for (unsigned p = 0; p < width; ++p) {
+                const bool alone = straight && !opaque && !below[p] && alpha[p];  // what is faint is so by alpha alone
+                const unsigned share = alone ? 255 : alpha[p];
                 const unsigned value = opaque ? full : colour ? colour[p] * (full / 255) : 0;
                 samples[p] = std::remove_reference_t<decltype(samples[p])>(
-                    (std::uint64_t{value} * alpha[p] + std::uint64_t{samples[p]} * (255 - alpha[p]) + 127) / 255);
+                    (std::uint64_t{value} * share + std::uint64_t{samples[p]} * (255 - share) + 127) / 255);
             }
         };
         if (to.bits == 16) blend(reinterpret_cast<std::uint16_t*>(to.plane(plane)) + x, 65535);

@@ -6,6 +6,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/pagesetup.h"
+#include "kxlib/output/paperprofile.h"
 #include "kxlib/store/store.h"
 #include "shared/render/colour/check_chart.h"
 #include "shared/render/job/job_pagesetup.h"
@@ -206,10 +207,21 @@ int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup)
     return -1;
 }
 
+// Drivers that generate white or varnish must not lay it on the bare board around the page and its logo.
+void showBoard(DISPLAYLIST& list, PAGESETUP& pagesetup)
+{
+    if (list.filled || scanlinebufHaveAlpha(list.format)) return;
+    const auto printer = GetPaperProfileForPagesetup(pagesetup);
+    if (!printer || std::ranges::none_of(printer->bands, isCoating, &PAPERPROFILEBAND::band_type)) return;
+    list.format.flags |= SCANLINE_ALPHA;
+    ++list.format.channels;
+}
+
 int describePage(ComposedPage& stage, const KXJOB& job, PAGESETUP& pagesetup)
 {
     DISPLAYLIST& list = stage.list;
     DISPLAYITEM& main = list.items.front();
+    showBoard(list, pagesetup);
     stage.output = list.format;
     stage.width = list.format.width;
     stage.height = list.height;

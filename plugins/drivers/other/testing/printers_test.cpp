@@ -159,6 +159,18 @@ TEST_F(OtherPrinters, whiteAndVarnishAreGeneratedOrComeFromTheDocument)
     }
 }
 
+// The logo lies in the corner of the board, the page in its right half.
+TEST_F(OtherPrinters, aBoardStaysBareBesideThePageAndItsLogo)
+{
+    const ADDEDPRINTER printer(server, TECKWIN, {"cmyk", {"Ink Type=CMYK + White"}});
+    fs::create_directories(server.root / "lib/logos");
+    std::ofstream(server.root / "lib/logos/grey.ppm") << "P3 1 1 255 99 99 99\n";
+    server.client("set pagesetup " + printer.name +
+                  R"( rotation=0 image_x=1 print_logo=on 'logo={"path": "lib/logos/grey.ppm", "width": 0.5}')");
+    const PRINTOUT out = printer.printDocument("%!PS\n<</PageSize[72 36]>>setpagedevice showpage\n");
+    EXPECT_EQ(quartersOf(readPage(TECKWIN, out, "KCMYW"), 'W'), "#.##") << out.messages;
+}
+
 TEST_F(OtherPrinters, aCetPageComesWithItsPicture)
 {
     const PRINTOUT out = ADDEDPRINTER(server, K2).printDocument();
