@@ -171,6 +171,19 @@ int colourSepsConvert(const COLOURSEPS& seps, const void* from, void* to, unsign
     return 0;
 }
 
+void joinLighterInks(const std::vector<CMYKCOLOUR>& colours, std::uint8_t* planes, std::size_t plane_bytes)
+{
+    for (std::size_t lighter = 0; lighter < colours.size(); ++lighter) {
+        const HUE hue = hueOf(colours[lighter].band_type);
+        const auto main = std::ranges::find(colours, hue.main, &CMYKCOLOUR::band_type);
+        if (hue.strength == 1 || main == colours.end()) continue;
+        std::uint8_t *from = planes + lighter * plane_bytes, *to = planes + (main - colours.begin()) * plane_bytes;
+        for (std::size_t x = 0; x < plane_bytes; ++x)
+            to[x] = static_cast<std::uint8_t>(std::min(255L, std::lround(to[x] + hue.strength * from[x])));
+        std::fill_n(from, plane_bytes, 0);
+    }
+}
+
 void KX_SpotColoursOverPrintToBuffer(void* plate, const void* spot, unsigned pixels, unsigned bits)
 {
     if (bits == 16) overprint(static_cast<std::uint16_t*>(plate), static_cast<const std::uint16_t*>(spot), pixels);

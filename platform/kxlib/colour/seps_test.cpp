@@ -1,4 +1,5 @@
 #include "kxlib/colour/inklimit.h"
+#include "kxlib/colour/lists.h"
 #include "kxlib/colour/seps.h"
 #include "kxlib/output/paperprofile.h"
 
@@ -54,10 +55,17 @@ TEST(Separation, lightInksTakeOverTheLightTones)
                  {BAND_GREY, 255, 0},       {BAND_BLACK, 114, 0},       {BAND_BLACK, 255, 255},
                  {BAND_YELLOW, 77, 77}};
     for (const auto& c : cases) EXPECT_EQ(printed(c.ink, c.tone), c.printed) << c.ink << " at " << c.tone;
-    for (unsigned tone = 0; tone < 256; ++tone)  // together they print the tone
+    const std::vector<CMYKCOLOUR> colours = PaperprofileToColourList(inks);
+    for (unsigned tone = 0; tone < 256; ++tone) {  // together they print the tone
         EXPECT_NEAR(printed(BAND_BLACK, tone) + 0.45 * printed(BAND_GREY, tone) + 0.2 * printed(BAND_LIGHT_GREY, tone),
                     tone, 1)
             << tone;
+        LINE plates;
+        for (const PAPERPROFILEBAND& band : inks.bands) plates.push_back(printed(band.band_type, tone));
+        joinLighterInks(colours, plates.data(), 1);
+        EXPECT_NEAR(plates[0], tone, 1);
+        EXPECT_EQ(plates, (LINE{plates[0], 0, 0, static_cast<std::uint8_t>(tone)}));
+    }
 }
 
 TEST(Separation, channelsFindTheirInks)

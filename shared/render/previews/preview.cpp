@@ -2,11 +2,13 @@
 
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/lists.h"
+#include "kxlib/colour/seps.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
+#include "kxlib/output/paperprofile.h"
 #include "kxlib/raster/imaging_settings.h"
 #include "kxlib/raster/inkusage.h"
 #include "kxlib/raster/kernels.h"
@@ -70,6 +72,8 @@ static std::optional<PREVIEWPLATES> inkPlates(const RENDEROBJECT& page, SERVER_C
     if ((joined == CS_CMYK || joined == CS_BLACK) && page.device_spots.empty()) return plates;
     if (joined != CS_CMYKNCOLOUR) addInks(plates.colours, joined);
     else if (page.colourspace_paper_profile) plates.colours = PaperprofileToColourList(*page.colourspace_paper_profile);
+    if (plates.two_sets)  // the second one has no white or varnish
+        std::erase_if(plates.colours, [](const CMYKCOLOUR& ink) { return isCoating(ink.band_type); });
     if (plates.colours.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot retrieve colours for plate");
         return std::nullopt;
@@ -164,6 +168,9 @@ std::unique_ptr<SCREENCOLOURS> SCREENCOLOURS::create(const PREVIEWPLATES& plates
     if (!profile.empty()) file.emplace(profile);
     const std::string embedded = file ? file->path : "";
     if (file && embedded.empty()) return nullptr;
+    const std::string press = embedded.empty() ? cmykProfileOf(pagesetup) : embedded;
+    if (plates.colourspace != CS_RGB_SEPARATIONS && numChannelsICCProfile(press) <= 4)  // others know lighter inks
+        screen->joined_inks_ = plates.colours;
     if (plates.colours.empty()) screen->transform_ = transformToScreen(plates.colourspace, pagesetup, embedded);
     else screen->plates_ = platesToScreen(plates, pagesetup, embedded);
     return screen->transform_ || screen->plates_ ? std::move(screen) : nullptr;
@@ -173,7 +180,13 @@ int SCREENCOLOURS::convertColours(const SCANLINEBUF& line, SCANLINEBUF& rgb) con
 {
     const std::size_t plane = line.bytes_per_plane_line();
     if (transform_) return KXCMSConvert(*transform_, line.pixels, rgb.pixels, line.width);
-    if (plates_) return KX_PlatesRendererPaint(*plates_, CS_RGB, rgb.pixels, plane, line.pixels, plane, line.width);
+    if (plates_) {
+        SCRATCH scratch;
+        std::uint8_t* const inks = scratch.bytes(line.bytes_per_line());
+        std::memcpy(inks, line.pixels, line.bytes_per_line());
+        joinLighterInks(joined_inks_, inks, plane);
+        return KX_PlatesRendererPaint(*plates_, CS_RGB, rgb.pixels, plane, inks, plane, line.width);
+    }
     for (unsigned channel = 0; channel < 3; ++channel)
         if (colourspace_ == CS_BLACK) bufNegative(line.pixels, rgb.plane(channel), plane);
         else std::memcpy(rgb.plane(channel), line.plane(colourspace_ == CS_RGB ? channel : 0), plane);

@@ -36,6 +36,7 @@ private:
     int convertColours(const SCANLINEBUF& line, SCANLINEBUF& rgb) const;
 
     SERVER_COLOURSPACE colourspace_ = CS_BLACK;
+    std::vector<CMYKCOLOUR> joined_inks_;  // of the plates, where lighter ones are shown as tints of the others
     std::unique_ptr<KXCMS> transform_;
     std::unique_ptr<PLATESRENDERER> plates_;
 };

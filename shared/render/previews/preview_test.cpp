@@ -210,7 +210,7 @@ TEST_F(Previews, showEveryColourSpace)
         producer.colours = inksAndGold(c.colourspace == CS_RGB_SEPARATIONS ? CS_RGB : CS_CMYK);
         if (c.colourspace == CS_CMYK && c.colour.size() > 4) producer.device_spots = {gold};
         producer.colourspace_paper_profile.emplace();
-        for (const BANDTYPE ink : {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE})
+        for (const BANDTYPE ink : {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE, BAND_WHITE})
             producer.colourspace_paper_profile->bands.push_back({.band_type = ink});
         const auto expectThumbnail = [&](const std::string& path) {
             const PICTURE thumbnail(path);
