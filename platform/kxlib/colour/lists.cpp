@@ -5,9 +5,9 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/raster/kernels.h"
 
+#include <QString>
 #include <algorithm>
 #include <cmath>
-#include <strings.h>
 #include <tuple>
 
 namespace {
@@ -109,8 +109,12 @@ const CMYKCOLOUR* deviceSpot(const CMYKCOLOUR& colour, const std::vector<CMYKCOL
 
 bool isSameInkName(const std::string& a, const std::string& b)
 {
-    const auto length = [](const std::string& text) { return text.find_last_not_of(" \t") + 1; };
-    return length(a) == length(b) && strncasecmp(a.c_str(), b.c_str(), length(a)) == 0;
+    const auto text = [](const std::string& name) {
+        const int length = static_cast<int>(name.find_last_not_of(" \t") + 1);
+        const QString text = QString::fromUtf8(name.data(), length);
+        return text.contains(QChar::ReplacementCharacter) ? QString::fromLatin1(name.data(), length) : text;
+    };
+    return text(a).compare(text(b), Qt::CaseInsensitive) == 0;
 }
 
 std::optional<CMYKCOLOUR> KXBandTypeToColour(BANDTYPE type)

@@ -7,7 +7,7 @@
 #include <optional>
 #include <vector>
 
-bool isSameInkName(const std::string& a, const std::string& b);  // any case, trailing blanks aside
+bool isSameInkName(const std::string& a, const std::string& b);  // any case, UTF-8 or Latin-1, trailing blanks aside
 
 // The ink's usual name and solid. Its plate number is SEP_EXTRA unless it is cyan, magenta, yellow or black. Empty: no
 // ink.

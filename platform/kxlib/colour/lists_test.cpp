@@ -3,6 +3,12 @@
 
 #include <gtest/gtest.h>
 
+TEST(ColourLists, anInkHasOneNameInAnyEncoding)
+{
+    EXPECT_TRUE(isSameInkName("Company Grün", "COMPANY GR\xFCN "));
+    EXPECT_FALSE(isSameInkName("Grün", "Gran"));
+}
+
 TEST(ColourLists, platesOfAProfileAreNumberedByPlace)
 {
     PAPERPROFILE profile;
