@@ -230,7 +230,11 @@ std::unique_ptr<PREVIEWFILE> PREVIEWFILE::create(const std::string& path, const 
     }
     row.width = header.width;
     preview->row_ = scanlinebufAlloc(row);
-    preview->two_sets_ = plates.two_sets;
+    for (unsigned ink = 0; plates.two_sets && ink < 4; ++ink) {  // N-colour printers have their inks in any order
+        const auto plate = std::ranges::find(plates.colours, BANDTYPE(BAND_CYAN + ink), &CMYKCOLOUR::band_type);
+        preview->first_set_.push_back(
+            plate == plates.colours.end() ? ink : static_cast<unsigned>(plate - plates.colours.begin()));
+    }
     if (screen) preview->rgb_ = scanlinebufAlloc(OVIMG_Format(header));
     preview->screen_ = std::move(screen);
     preview->file_ = OVIMG_Create(path, header);
@@ -256,13 +260,12 @@ int PREVIEWFILE::put(const SCANLINEBUF& lines, unsigned first)
 int PREVIEWFILE::writeRow()
 {
     SCANLINEBUF row = row_->line(0);
-    if (two_sets_) {
-        const std::size_t set = 4 * row.bytes_per_plane_line();
-        mergeSubtractiveBuffersUsingMasks(row.pixels, row.pixels + set, nullptr, nullptr, row.width, 8, 4,
-                                          row.bytes_per_plane_line());
-        std::memmove(row.pixels + set, row.pixels + 2 * set, row.bytes_per_line() - 2 * set);
-        row.channels -= 4;
-    }
+    const auto inks = static_cast<unsigned>(first_set_.size());
+    for (unsigned ink = 0; ink < inks; ++ink)
+        mergeSubtractiveBuffersUsingMasks(row.plane(inks + first_set_[ink]), row.plane(ink), nullptr, nullptr,
+                                          row.width, 8, 1, row.bytes_per_plane_line());
+    row.pixels = row.plane(inks);
+    row.channels -= inks;
     if (smaller && smaller->put(row, rows_)) return -1;
     if (screen_) {
         if (screen_->convert(row, *rgb_)) return -1;
@@ -281,7 +284,7 @@ int PREVIEWFILE::close() { return smaller && smaller->close() ? -1 : OVIMG_Close
 SCANLINEBUF PREVIEWFILE::rowFormat() const
 {
     SCANLINEBUF format = row_->line(0);
-    if (two_sets_) format.channels -= 4;
+    format.channels -= static_cast<unsigned>(first_set_.size());
     return format;
 }
 

@@ -63,9 +63,9 @@ private:
     std::unique_ptr<RESAMPLER> resampler_;
     std::unique_ptr<SCREENCOLOURS> screen_;
     std::unique_ptr<SCANLINEBUF> row_, rgb_;
-    bool two_sets_ = false;
-    bool is_thumbnail_ = false;  // clients watch it grow
-    unsigned line_step_ = 1;     // one of so many lines is looked at
+    std::vector<unsigned> first_set_;  // for each ink of the first of two sets: its plane in the second
+    bool is_thumbnail_ = false;        // clients watch it grow
+    unsigned line_step_ = 1;           // one of so many lines is looked at
     unsigned rows_ = 0;
 };
 

@@ -199,8 +199,15 @@ TEST_F(Previews, showEveryColourSpace)
          {0, 0, 0, 0, 0, 0, 0, 0, 255},
          orange,
          OVIMG_TYPE_SEPARATIONS,
-         {11, 12, 13, 14, 16},
+         {14, 11, 12, 13, 16},
          {0, 0, 0, 0, 255}},
+        {"and CMYK beside it",
+         CS_CMYK_AND_NCOLOUR,
+         {20, 200, 90, 30, 0, 0, 0, 0, 0},
+         shownCmyk({20, 200, 90, 30}),
+         OVIMG_TYPE_SEPARATIONS,
+         {14, 11, 12, 13, 16},
+         {30, 20, 200, 90, 0}},
         {"plates", CS_SEPARATIONS, {0, 0, 0, 0, 255}, shownInk(gold), OVIMG_TYPE_NCOLOUR, {11, 12, 13, 14, 16}},
         {"plates of RGB", CS_RGB_SEPARATIONS, {200, 100, 0, 255}, {200, 100, 0}, OVIMG_TYPE_NCOLOUR, {3, 4, 5, 16}},
     };
@@ -210,7 +217,7 @@ TEST_F(Previews, showEveryColourSpace)
         producer.colours = inksAndGold(c.colourspace == CS_RGB_SEPARATIONS ? CS_RGB : CS_CMYK);
         if (c.colourspace == CS_CMYK && c.colour.size() > 4) producer.device_spots = {gold};
         producer.colourspace_paper_profile.emplace();
-        for (const BANDTYPE ink : {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_ORANGE, BAND_WHITE})
+        for (const BANDTYPE ink : {BAND_BLACK, BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_ORANGE, BAND_WHITE})
             producer.colourspace_paper_profile->bands.push_back({.band_type = ink});
         const auto expectThumbnail = [&](const std::string& path) {
             const PICTURE thumbnail(path);
