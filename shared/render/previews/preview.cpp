@@ -52,14 +52,15 @@ static void addDeviceSpots(std::vector<CMYKCOLOUR>& colours, const RENDEROBJECT&
     for (const CMYKCOLOUR& spot : page.device_spots) showPlainly(colours.emplace_back(spot));
 }
 
-static std::optional<PREVIEWPLATES> separatedPlates(const RENDEROBJECT& page, bool as_black)
+static std::optional<PREVIEWPLATES> separatedPlates(const RENDEROBJECT& page, const KXJOB& job, bool as_black)
 {
     if (page.colour_channels == 1 && (as_black || page.colours.empty())) return PREVIEWPLATES{.colourspace = CS_BLACK};
     if (page.colours.empty()) {
         KXLOG(LOG_LEVEL_ERROR, "Encountered multiple separations. Not supported");
         return std::nullopt;
     }
-    PREVIEWPLATES plates{.colourspace = page.colourspace, .colours = page.colours};
+    PREVIEWPLATES plates{
+        .colourspace = page.colourspace, .colours = page.colours, .printer_inks = isDraxelNestedKXJOB(job)};
     if (!page.device_spots.empty()) std::ranges::for_each(plates.colours, showPlainly);
     if (plates.colours.size() < page.colour_channels) addDeviceSpots(plates.colours, page);
     return plates;
@@ -68,7 +69,8 @@ static std::optional<PREVIEWPLATES> separatedPlates(const RENDEROBJECT& page, bo
 // Process inks come first, the others count on from the first extra plate.
 static std::optional<PREVIEWPLATES> inkPlates(const RENDEROBJECT& page, SERVER_COLOURSPACE joined)
 {
-    PREVIEWPLATES plates{.colourspace = joined, .two_sets = joined != page.colourspace};
+    PREVIEWPLATES plates{
+        .colourspace = joined, .two_sets = joined != page.colourspace, .printer_inks = joined == CS_CMYKNCOLOUR};
     if ((joined == CS_CMYK || joined == CS_BLACK) && page.device_spots.empty()) return plates;
     if (joined != CS_CMYKNCOLOUR) addInks(plates.colours, joined);
     else if (page.colourspace_paper_profile) plates.colours = PaperprofileToColourList(*page.colourspace_paper_profile);
@@ -84,7 +86,7 @@ static std::optional<PREVIEWPLATES> inkPlates(const RENDEROBJECT& page, SERVER_C
     return plates;
 }
 
-std::optional<PREVIEWPLATES> previewPlates(const RENDEROBJECT& page, bool as_black)
+std::optional<PREVIEWPLATES> previewPlates(const RENDEROBJECT& page, const KXJOB& job, bool as_black)
 {
     switch (page.colourspace) {
     case CS_RGB:
@@ -106,7 +108,7 @@ std::optional<PREVIEWPLATES> previewPlates(const RENDEROBJECT& page, bool as_bla
     case CS_CMYKNCOLOUR:
     case CS_CMYK_AND_NCOLOUR: return inkPlates(page, CS_CMYKNCOLOUR);
     case CS_SEPARATIONS:
-    case CS_RGB_SEPARATIONS: return separatedPlates(page, as_black);
+    case CS_RGB_SEPARATIONS: return separatedPlates(page, job, as_black);
     default:
         KXLOG(LOG_LEVEL_ERROR, "Unknown colourspace %s encountered", colourspaceHumanReadableName(page.colourspace));
         return std::nullopt;
@@ -168,9 +170,7 @@ std::unique_ptr<SCREENCOLOURS> SCREENCOLOURS::create(const PREVIEWPLATES& plates
     if (!profile.empty()) file.emplace(profile);
     const std::string embedded = file ? file->path : "";
     if (file && embedded.empty()) return nullptr;
-    const std::string press = embedded.empty() ? cmykProfileOf(pagesetup) : embedded;
-    if (plates.colourspace != CS_RGB_SEPARATIONS && numChannelsICCProfile(press) <= 4)  // others know lighter inks
-        screen->joined_inks_ = plates.colours;
+    if (plates.printer_inks) screen->joined_inks_ = plates.colours;
     if (plates.colours.empty()) screen->transform_ = transformToScreen(plates.colourspace, pagesetup, embedded);
     else screen->plates_ = platesToScreen(plates, pagesetup, embedded);
     return screen->transform_ || screen->plates_ ? std::move(screen) : nullptr;
@@ -319,7 +319,7 @@ std::string newThumbnail(KXJOB& job, bool rendered)
 }
 
 // What the planes of a file are. Empty after logging.
-static std::optional<PREVIEWPLATES> platesOfFile(const OVIMGHEADER& header)
+static std::optional<PREVIEWPLATES> platesOfFile(const OVIMGHEADER& header, const KXJOB& job)
 {
     RENDEROBJECT page;
     page.colourspace = colourspaceFromOVIMGImagetype(header.image_type);
@@ -336,7 +336,7 @@ static std::optional<PREVIEWPLATES> platesOfFile(const OVIMGHEADER& header)
     };
     if (page.colourspace == CS_RGB_SEPARATIONS && std::ranges::none_of(page.colours, is_light))
         page.colourspace = CS_SEPARATIONS;
-    return previewPlates(page, false);
+    return previewPlates(page, job, false);
 }
 
 static int makePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBPAGE& page, bool count_ink)
@@ -350,7 +350,7 @@ static int makePreview(KXJOB& job, const PAGESETUP& pagesetup, const RIPJOBPAGE&
     SCANLINEBUF format = OVIMG_Format(OVIMG_Header(*source));
     const unsigned height = OVIMG_Header(*source).height;
 
-    const auto plates = platesOfFile(whole);
+    const auto plates = platesOfFile(whole, job);
     auto screen = plates ? SCREENCOLOURS::create(*plates, pagesetup) : nullptr;
     if (!screen) return -1;
     const auto preview = PREVIEWFILE::create(path, thumbnailHeader(job, size, whole.alpha_flags), format, height,

@@ -19,10 +19,11 @@ struct PREVIEWPLATES {
     SERVER_COLOURSPACE colourspace = CS_BLACK;
     std::vector<CMYKCOLOUR> colours;  // one a plate; empty where the colour space says it all
     bool two_sets = false;
+    bool printer_inks = false;  // lighter ones are tints of the others
 };
 // Empty after logging: these plates can't be shown. `as_black`: a plate that stands alone counts as black, whatever its
 // colour.
-std::optional<PREVIEWPLATES> previewPlates(const RENDEROBJECT& page, bool as_black);
+std::optional<PREVIEWPLATES> previewPlates(const RENDEROBJECT& page, const KXJOB& job, bool as_black);
 
 // Turns lines of 8 bits into RGB for the screen. Any thread may use it.
 class SCREENCOLOURS {
@@ -36,7 +37,7 @@ private:
     int convertColours(const SCANLINEBUF& line, SCANLINEBUF& rgb) const;
 
     SERVER_COLOURSPACE colourspace_ = CS_BLACK;
-    std::vector<CMYKCOLOUR> joined_inks_;  // of the plates, where lighter ones are shown as tints of the others
+    std::vector<CMYKCOLOUR> joined_inks_;  // of the plates, if they are the printer's
     std::unique_ptr<KXCMS> transform_;
     std::unique_ptr<PLATESRENDERER> plates_;
 };

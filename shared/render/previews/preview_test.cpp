@@ -113,9 +113,10 @@ protected:
     }
 
     // Sends the page through the stage, for a new job in that queue.
-    bool run(STAGEINIT init, KXQUEUE queue, const RENDEROBJECT& producer, const SAMPLES& colour, unsigned job_flags = 0)
+    bool run(STAGEINIT init, KXQUEUE queue, const RENDEROBJECT& producer, const SAMPLES& colour, unsigned job_flags = 0,
+             unsigned job_flags2 = 0)
     {
-        job = {.name = "a/page", .queue = queue, .flags = job_flags};
+        job = {.name = "a/page", .queue = queue, .flags = job_flags, .flags2 = job_flags2};
         const auto stage = init(producer, job, setup, nullptr);
         if (!stage) return false;
         const auto painted = scanlinebufAlloc(producer.output), paper = scanlinebufAlloc(producer.output);
@@ -299,6 +300,17 @@ TEST_F(Previews, separatedPagesAreShownAsTheyWillBePrinted)
     plates.colours.clear();
     EXPECT_FALSE(run(printPreviewInit, QUEUE_RENDER, plates, {}));
     EXPECT_EQ(lastError(), "Encountered multiple separations. Not supported");
+}
+
+TEST_F(Previews, showLightInksOfThePrinterAsTints)
+{
+    RENDEROBJECT plates = page(CS_SEPARATIONS, 5);
+    plates.colours = inksAndGold(CS_CMYK);
+    plates.colours.back() = *KXBandTypeToColour(BAND_GREY);
+    ASSERT_TRUE(run(previewInit, QUEUE_IMAGE, plates, {0, 0, 0, 0, 255}, 0, JOB2_DRAXEL_NEST));
+    EXPECT_TRUE(near(PICTURE(job.imaged_preview).inside(), shownCmyk({0, 0, 0, 115})));
+    ASSERT_TRUE(run(previewInit, QUEUE_IMAGE, plates, {0, 0, 0, 0, 255}));
+    EXPECT_TRUE(near(PICTURE(job.imaged_preview).inside(), shownInk(plates.colours.back()))) << "a document's own";
 }
 
 TEST_F(Previews, followAlphaAndEmbeddedProfiles)

@@ -125,7 +125,7 @@ STAGE_INIT(previewInit)
     auto stage = std::make_unique<Preview>();
     CopyRenderPipelineParameters(*stage, producer);
     stage->only_looks = true;
-    const auto plates = previewPlates(*stage, false);
+    const auto plates = previewPlates(*stage, job, false);
     if (!plates) return nullptr;
     stage->pictures.push_back(thumbnail(*stage, job, pagesetup, *plates, stage->input, stage->height));
     return stage->pictures[0] ? std::move(stage) : nullptr;
@@ -137,7 +137,7 @@ STAGE_INIT(printPreviewInit)
     CopyRenderPipelineParameters(*stage, producer);
     stage->only_looks = true;
     const auto plates =
-        previewPlates(*stage, printsOnePlate(job, pagesetup) && !isAdditiveColourspace(pagesetup.colourspace));
+        previewPlates(*stage, job, printsOnePlate(job, pagesetup) && !isAdditiveColourspace(pagesetup.colourspace));
     const std::string path =
         plates ? GetScratchFile(KXGetVariables()->print_dir + "/" + MakeValidFilename(job.name), ".ovg") : "";
     if (path.empty()) return nullptr;
