@@ -79,6 +79,16 @@ TEST_F(PdfFilter, drawsAPageAsFineAsThePlaceThatItIsToFill)
     EXPECT_EQ(pages[0].page.width, 8u);
 }
 
+TEST_F(PdfFilter, drawsPagesFineThoughHardlyAnythingIsLeftOfAnother)
+{
+    pagesetup.image_width = 32 / 72.;
+    pagesetup.crop_top = 3.9 / 72;
+    std::vector<DRAWN> pages;
+    EXPECT_EQ(draw(pdf({{"/MediaBox[0 0 8 8]", ""}, {"", ""}}), pages), 1);
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_EQ(pages[0].page.width, 32u);
+}
+
 TEST_F(PdfFilter, drawsATinyPageForAnySize)
 {
     pagesetup.image_width = 100;
