@@ -242,11 +242,13 @@ TEST_F(Jobs, ofADocumentOnCutSheetsArePrintedTogether)
         KXJobRemove(2);
     }
     KXJobFinishFirst(5, book);
-    KXJOB page = jobIn(QUEUE_PRINT, 2), cleaning = jobIn(QUEUE_PRINT, 3);
-    page.printer_id = cleaning.printer_id = 5;
-    page.document = book;
-    page.document_page = 2;
+    KXJOB page = jobIn(QUEUE_IMAGE, 9), sheet = jobIn(QUEUE_PRINT, 4), cleaning = jobIn(QUEUE_PRINT, 3);
+    page.printer_id = sheet.printer_id = cleaning.printer_id = 5;
+    page.document = sheet.document = book;
+    page.document_page = 9;
     KXJobAddToQueue(page);
+    KXJobAddToQueue(sheet);
+    EXPECT_EQ(next(), 4u) << "a sheet of several pages doesn't wait for those that are still drawn";
     KXJobAddToQueue(cleaning, true);
     EXPECT_EQ(next(), 3u) << "the next page is to profit from it";
 }

@@ -12,10 +12,10 @@ namespace {
 
 constexpr std::size_t most_asked_of_a_printer = 1000, no_limit = std::numeric_limits<std::size_t>::max();
 
-// A page by itself, or on its template's sheet. Other sheets have neither a received file nor a page.
-bool isPageToPrint(const JOBROW& row)
+// A page by itself, or a sheet of several, which has no page number and so comes before those that are still drawn.
+bool isOnItsWay(const JOBROW& row)
 {
-    return (!row.received.empty() || row.page > 0) && row.status <= JOBSTATUS_WAITING &&
+    return row.status <= JOBSTATUS_WAITING &&
            (row.queue == QUEUE_IMAGE || row.queue == QUEUE_RENDER || row.queue == QUEUE_PRINT);
 }
 
@@ -89,7 +89,7 @@ bool mustWaitForEarlierPage(unsigned id)
 {
     const std::lock_guard lock(q.mutex);
     const ENTRY* const entry = entryOf(id);
-    if (!entry || !isPageToPrint(entry->row)) return false;
+    if (!entry || !isOnItsWay(entry->row)) return false;
     const auto first = q.to_print.lower_bound(PAGEAGE({.document = entry->row.document}));
     return std::any_of(first, q.to_print.find(PAGEAGE(entry->row)), [&](const PAGEAGE& earlier) {
         const ENTRY& other = q.jobs.at(earlier.id);
@@ -189,7 +189,7 @@ void jobqueue::list(const JOBROW& row)
     q.all.add(row);
     if (row.status == JOBSTATUS_WAITING) q.waiting.add(row);
     if (row.status == JOBSTATUS_FAILED) q.failed.insert(row.id);
-    if (isPageToPrint(row)) q.to_print.insert(PAGEAGE(row));
+    if (isOnItsWay(row)) q.to_print.insert(PAGEAGE(row));
     countFile(q.received, row.received);
     if (isFinished(row.queue)) return;
     countFile(q.unprinted, row.received);
