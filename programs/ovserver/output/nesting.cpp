@@ -18,7 +18,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <map>
 #include <span>
 
 namespace {
@@ -228,10 +227,8 @@ std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all, const HASROOM& ha
     if (auto sheet = nextDraxelSheet(printer_id, hasRoom)) return sheet;
     auto waiting = jobsWaitingFor(printer_id, QUEUE_NEST, PAGE_NEST);
     std::erase_if(waiting, [](const auto& job) { return job->draxel_frame.has_value(); });
-    std::map<unsigned, std::size_t> places;  // of documents, whose pages are drawn side by side and come in any order
-    for (const auto& job : waiting) places.try_emplace(job->document, places.size());
-    std::ranges::stable_sort(waiting, {},
-                             [&](const auto& job) { return std::pair(places.at(job->document), job->document_page); });
+    // Pages are drawn side by side and come in any order.
+    std::ranges::stable_sort(waiting, {}, [](const auto& job) { return std::pair(job->document, job->document_page); });
     while (!waiting.empty()) {
         const auto first = waiting.front();
         const auto others = std::ranges::stable_partition(

@@ -151,13 +151,14 @@ TEST_F(Sheets, pagesShareASheet)
     EXPECT_EQ(KXOutputForceNestingJob(123456, 0), -1);
 }
 
-TEST_F(Sheets, pagesOfADocumentStandInItsOrder)
+TEST_F(Sheets, pagesStandInTheOrderOfDocumentsAndTheirPages)
 {
     for (const unsigned number : {2u, 3u, 1u})
         add({number == 1 ? "first" : "later", 10, 10, 'a', 1, number}, "contone", QUEUE_NEST, book);
+    add({"earlier", 10, 10, 'a', 1, 2}, "contone", QUEUE_NEST, book - 1);
     KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
     ASSERT_TRUE(until([] { return !KXJobGetGenericQueue(QUEUE_PRINT).empty(); }));
-    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT)[0]->name, "first and 2 more");
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT)[0]->comment, "earlier, first");
 }
 
 TEST_F(Sheets, privatePagesAreOnNoSheetOfOthersInSecureMode)
