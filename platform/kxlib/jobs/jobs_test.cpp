@@ -203,47 +203,51 @@ TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)
 TEST_F(Jobs, ofADocumentOnCutSheetsArePrintedTogether)
 {
     constexpr unsigned book = 100;
+    const int printer = KXPutNewDBFile<TYPE_PRINTER>("printer", PRINTER())->id;
     KXJOB poster = jobIn(QUEUE_PRINT, 1);
-    poster.printer_id = 5;
+    poster.printer_id = printer;
     KXJobAddToQueue(poster);
     const struct {
         const char* what;  // of the book's next page
         KXQUEUE queue;
         JOBSTATUS status;
-        int printer;
+        int its_printer;
         const char* waits_for;
         unsigned next;
     } cases[] = {
-        {"is drawn", QUEUE_IMAGE, JOBSTATUS_ACTIVE, 5, "", 0},
-        {"waits to be rendered", QUEUE_RENDER, JOBSTATUS_WAITING, 5, "", 0},
-        {"is ready", QUEUE_PRINT, JOBSTATUS_WAITING, 5, "", 2},
+        {"is drawn", QUEUE_IMAGE, JOBSTATUS_ACTIVE, printer, "", 0},
+        {"waits to be rendered", QUEUE_RENDER, JOBSTATUS_WAITING, printer, "", 0},
+        {"is about to be laid out on a template", QUEUE_ASSET, JOBSTATUS_AVAILABLE, printer, "", 0},
+        {"is in its frame", QUEUE_NEST, JOBSTATUS_WAITING, printer, "", 0},
+        {"is ready", QUEUE_PRINT, JOBSTATUS_WAITING, printer, "", 2},
         {"may need the poster's room", QUEUE_RENDER, JOBSTATUS_WAITING, 5, room_on_the_disk, 1},
-        {"is held", QUEUE_RENDER, JOBSTATUS_HELD, 5, "", 1},
-        {"has failed", QUEUE_IMAGE, JOBSTATUS_FAILED, 5, "", 1},
-        {"goes to another printer", QUEUE_RENDER, JOBSTATUS_WAITING, 6, "", 1},
+        {"is held", QUEUE_RENDER, JOBSTATUS_HELD, printer, "", 1},
+        {"has failed", QUEUE_IMAGE, JOBSTATUS_FAILED, printer, "", 1},
+        {"goes to another printer", QUEUE_RENDER, JOBSTATUS_WAITING, printer + 1, "", 1},
     };
-    const auto next = [] {
-        const auto job = KXJobGetNextToPrint(5);
+    const auto next = [=] {
+        const auto job = KXJobGetNextToPrint(printer);
         return job ? job->id : 0;
     };
     for (const auto& c : cases) {
-        KXJobFinishFirst(5, book);
+        KXJobFinishFirst(printer, book);
         KXJOB page = jobIn(c.queue, 2, c.status);
-        page.printer_id = c.printer;
+        page.printer_id = c.its_printer;
         page.document = book;
         page.document_page = 2;
         page.waits_for = c.waits_for;
+        if (c.queue == QUEUE_NEST) page.draxel_frame.emplace();
         KXJobAddToQueue(page);
         EXPECT_EQ(next(), c.next) << c.what;
         setDeviceSecond(std::chrono::milliseconds(0));
-        KXJobFinishFirst(5, book);
+        KXJobFinishFirst(printer, book);
         setDeviceSecond(std::chrono::seconds(1));
         EXPECT_NE(next(), 0u) << c.what << " for too long";
         KXJobRemove(2);
     }
-    KXJobFinishFirst(5, book);
+    KXJobFinishFirst(printer, book);
     KXJOB page = jobIn(QUEUE_IMAGE, 9), sheet = jobIn(QUEUE_PRINT, 4), cleaning = jobIn(QUEUE_PRINT, 3);
-    page.printer_id = sheet.printer_id = cleaning.printer_id = 5;
+    page.printer_id = sheet.printer_id = cleaning.printer_id = printer;
     page.document = sheet.document = book;
     page.document_page = 9;
     KXJobAddToQueue(page);

@@ -19,6 +19,13 @@ bool isOnItsWay(const JOBROW& row)
            (row.queue == QUEUE_IMAGE || row.queue == QUEUE_RENDER || row.queue == QUEUE_PRINT);
 }
 
+// A page that is about to be laid out on a template, or waits for the others of its sheet.
+bool isToJoin(const JOBROW& row)
+{
+    return (row.queue == QUEUE_ASSET && row.status == JOBSTATUS_AVAILABLE) ||
+           (row.queue == QUEUE_NEST && row.status <= JOBSTATUS_WAITING);
+}
+
 // With `mutex` held. Null: the record must be read.
 std::shared_ptr<const KXJOB> shown(ENTRY& entry)
 {
@@ -112,13 +119,15 @@ std::shared_ptr<const KXJOB> nextPageOfBegun(int printer_id)
         const unsigned first = q.waiting.first(QUEUE_PRINT, printer_id);
         if (first != 0 && q.jobs.at(first).row.position < 0) return nullptr;
         const auto& [document, waits_until] = begun->second;
-        auto page = q.to_print.lower_bound(PAGEAGE({.document = document}));
-        for (; page != q.to_print.end() && page->document == document && id == 0; ++page) {
-            const JOBROW& row = q.jobs.at(page->id).row;
-            if (row.printer != printer_id) continue;
-            const bool is_late = row.queue != QUEUE_PRINT && std::chrono::steady_clock::now() >= waits_until;
-            if (is_late || q.stopped[row.queue] || anotherSuspectRuns(row)) return nullptr;
-            id = row.id;
+        for (const auto* const pages : {&q.to_print, &q.to_join}) {
+            auto page = pages->lower_bound(PAGEAGE({.document = document}));
+            for (; page != pages->end() && page->document == document && id == 0; ++page) {
+                const JOBROW& row = q.jobs.at(page->id).row;
+                if (row.printer != printer_id) continue;
+                const bool is_late = row.queue != QUEUE_PRINT && std::chrono::steady_clock::now() >= waits_until;
+                if (is_late || q.stopped[row.queue] || anotherSuspectRuns(row)) return nullptr;
+                id = row.id;
+            }
         }
     }
     return recordOf(id);
@@ -190,6 +199,7 @@ void jobqueue::list(const JOBROW& row)
     if (row.status == JOBSTATUS_WAITING) q.waiting.add(row);
     if (row.status == JOBSTATUS_FAILED) q.failed.insert(row.id);
     if (isOnItsWay(row)) q.to_print.insert(PAGEAGE(row));
+    if (isToJoin(row)) q.to_join.insert(PAGEAGE(row));
     countFile(q.received, row.received);
     if (isFinished(row.queue)) return;
     countFile(q.unprinted, row.received);
@@ -202,6 +212,7 @@ void jobqueue::unlist(const JOBROW& row)
     q.waiting.remove(row);
     q.failed.erase(row.id);
     q.to_print.erase(PAGEAGE(row));
+    q.to_join.erase(PAGEAGE(row));
     uncountFile(q.received, row.received);
     if (isFinished(row.queue)) return;
     uncountFile(q.unprinted, row.received);
@@ -320,8 +331,9 @@ std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
         return !sparing.contains(job.pool_key) && !mustWaitForEarlierPage(job.id);
     };
     if (const auto page = nextPageOfBegun(printer_id)) {
-        // One that waits for room on the disk may need that of the pages which are ready.
-        const bool is_coming = page->queue == QUEUE_IMAGE || page->queue == QUEUE_RENDER;
+        // Pages that share a sheet by nesting may wait for others for minutes, and one that waits for room on the disk
+        // may need that of the pages which are ready.
+        const bool is_coming = page->queue != QUEUE_PRINT && (page->queue != QUEUE_NEST || page->draxel_frame);
         if (is_coming && page->waits_for.empty() && !KXJobLacksPrinter(*page)) return nullptr;
         if (page->queue == QUEUE_PRINT && page->status == JOBSTATUS_WAITING && wanted(*page)) return page;
     }

@@ -107,7 +107,8 @@ struct LISTS {  // what memory holds from a start to a stop
     std::map<int, BEGUNDOCUMENT> begun;                   // by printer
     std::unordered_map<std::string, unsigned> received;   // how many jobs name the file,
     std::unordered_map<std::string, unsigned> unprinted;  // and how many of them aren't finished
-    std::set<PAGEAGE> to_print;                           // pages and sheets on their way to a printer
+    std::set<PAGEAGE> to_print;                           // pages and sheets on their way to a printer,
+    std::set<PAGEAGE> to_join;                            // and pages of which a sheet is made first
     std::unordered_map<unsigned, unsigned> on_sheets;     // on how many sheets that aren't printed yet a job stands
     CHANGES unwritten;                                    // on a full disk
     std::map<unsigned, std::int64_t> suspects;            // jobs that may be what ends the daemon, until they move on
