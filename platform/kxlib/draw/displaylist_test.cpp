@@ -530,3 +530,21 @@ TEST(Logos, keepTheirColourAndShowNoFileFromOutside)
     ASSERT_EQ(enlarged->paint(*line, 0), 0);
     EXPECT_EQ((std::vector<int>{line->plane(0)[3], line->plane(1)[3], line->plane(2)[3]}), (std::vector{255, 0, 0}));
 }
+
+// Of the page's two pixels one is clear, whatever colour that has, and the other one white.
+TEST(Logos, lookAlikeOnAPageAndBesideIt)
+{
+    const PAGEFOLDER folder;
+    QImage faint(1, 1, QImage::Format_ARGB32);
+    faint.fill(QColor(255, 0, 0, 51));
+    ASSERT_TRUE(faint.save((folder.path + "/faint.png").c_str()));
+    const auto page =
+        scanlinebufAlloc({.width = 2, .channels = 4, .fill = 255, .flags = SCANLINE_ALPHA, .colourspace = CS_RGB});
+    for (unsigned plane = 0; plane < 4; ++plane) page->plane(plane)[0] = 0, page->plane(plane)[1] = 255;
+    const auto logo =
+        LOGOPICTURE::load({.path = folder.path + "/faint.png", .width = 1, .height = 1}, {}, {}, *page, 2, 1);
+    ASSERT_TRUE(logo);
+    ASSERT_EQ(logo->choose({.width = 2, .height = 1}), 0);
+    ASSERT_EQ(logo->paint(*page, 0), 0);
+    EXPECT_EQ(std::vector<int>(page->pixels, page->pixels + 8), (std::vector{255, 255, 204, 204, 204, 204, 255, 255}));
+}

@@ -98,22 +98,32 @@ int LOGOPICTURE::readLine(const SCANLINEBUF& line)
     return 0;
 }
 
+// As in pictures, paper shines through what is faint on a transparent page, and only what is clear stays so.
 void LOGOPICTURE::paintLine(const SCANLINEBUF& from, const SCANLINEBUF& to, unsigned x) const
 {
     const unsigned width = std::min(from.width, to.width - x);
     const std::uint8_t* const alpha = from.plane(colours_);
-    const bool straight = scanlinebufHaveAlpha(to) && !(to.flags & SCANLINE_PREMULTIPLIED);
-    for (unsigned plane = 0; plane < to.channels; ++plane) {
-        const bool opaque = scanlinebufHaveAlpha(to) && plane + 1 == to.channels;           // the page's own alpha
+    SCRATCH scratch;
+    SCANLINEBUF below = to;
+    if (scanlinebufHaveAlpha(to)) {
+        below.flags = 0;
+        --below.channels;
+        below.pixels = scratch.bytes(below.bytes_per_line());
+        scanlinebufClear(below);
+        scanlinebufCompose(below, to);
+        const std::size_t bytes = to.bytes_per_sample();
+        for (unsigned p = 0; p < width; ++p)
+            if (alpha[p]) std::memset(to.plane(below.channels) + (x + p) * bytes, 0xFF, bytes);
+    }
+    for (unsigned plane = 0; plane < below.channels; ++plane) {
         const std::uint8_t* const colour = plane < colours_ ? from.plane(plane) : nullptr;  // no ink in further planes
         const auto blend = [&](auto* samples, unsigned full) {
-            const auto* const below = samples + std::size_t{to.width} * (to.channels - 1 - plane);  // the page's alpha
+            const auto* const under = reinterpret_cast<decltype(samples)>(below.plane(plane)) + x;
             for (unsigned p = 0; p < width; ++p) {
-                const bool alone = straight && !opaque && !below[p] && alpha[p];  // what is faint is so by alpha alone
-                const unsigned share = alone ? 255 : alpha[p];
-                const unsigned value = opaque ? full : colour ? colour[p] * (full / 255) : 0;
+                if (!alpha[p]) continue;
+                const unsigned value = colour ? colour[p] * (full / 255) : 0;
                 samples[p] = std::remove_reference_t<decltype(samples[p])>(
-                    (std::uint64_t{value} * share + std::uint64_t{samples[p]} * (255 - share) + 127) / 255);
+                    (std::uint64_t{value} * alpha[p] + std::uint64_t{under[p]} * (255 - alpha[p]) + 127) / 255);
             }
         };
         if (to.bits == 16) blend(reinterpret_cast<std::uint16_t*>(to.plane(plane)) + x, 65535);
