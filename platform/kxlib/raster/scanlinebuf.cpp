@@ -161,6 +161,20 @@ void compose(Sample* __restrict onto, const Sample* __restrict colour, const Sam
         }
 }
 
+// Most lines are opaque or clear over long stretches, which needs no reckoning.
+template <class Sample>
+void composeStretches(Sample* onto, const Sample* colour, const Sample* alpha, unsigned width, bool premultiplied)
+{
+    constexpr unsigned longest = 512;
+    for (unsigned x = 0; x < width; x += longest) {
+        const unsigned length = std::min(longest, width - x);
+        const bool even = std::memcmp(alpha + x, alpha + x + 1, (length - 1) * sizeof(Sample)) == 0;
+        if (even && alpha[x] == static_cast<Sample>(~Sample{0}))
+            std::memcpy(onto + x, colour + x, length * sizeof(Sample));
+        else if (!even || alpha[x] || premultiplied) compose(onto + x, colour + x, alpha + x, length, premultiplied);
+    }
+}
+
 template <class Sample> Sample* samples(u8* plane) { return reinterpret_cast<Sample*>(plane); }
 
 }  // namespace
@@ -310,9 +324,9 @@ int scanlinebufCompose(SCANLINEBUF& onto, const SCANLINEBUF& from)
         for (unsigned channel = 0; channel < onto.channels; ++channel) {
             u8* colour = source.plane(channel);
             u8* to = destination.plane(channel);
-            if (from.bits == 8) compose(to, colour, alpha, width, premultiplied);
+            if (from.bits == 8) composeStretches(to, colour, alpha, width, premultiplied);
             else if (from.bits == 16)
-                compose(samples<u16>(to), samples<u16>(colour), samples<u16>(alpha), width, premultiplied);
+                composeStretches(samples<u16>(to), samples<u16>(colour), samples<u16>(alpha), width, premultiplied);
             else
                 for (unsigned i = 0; i < (width + 7) / 8; ++i)
                     to[i] = static_cast<u8>((colour[i] & alpha[i]) | (to[i] & ~alpha[i]));

@@ -191,3 +191,18 @@ TEST(Scanlinebuf, alpha)
         EXPECT_EQ(mask->pixels[0], 0b11100000) << "without alpha a line is opaque";
     }
 }
+
+TEST(Scanlinebuf, longStretchesOfAlphaAreComposedToThePixel)
+{
+    constexpr unsigned clear = 700, all = 2000;
+    for (const unsigned bits : {8, 16}) {
+        const auto line = scanlinebufAlloc({.width = all, .bits = bits, .channels = 2, .flags = SCANLINE_ALPHA});
+        const unsigned bytes = line->bytes_per_sample();
+        std::memset(line->plane(0), 7, line->bytes_per_plane_line());
+        std::memset(line->plane(1) + clear * bytes, 0xFF, (all - clear) * bytes);
+        const auto onto = scanlinebufAlloc({.width = all, .bits = bits, .fill = 255});
+        ASSERT_EQ(scanlinebufCompose(*onto, *line), 0);
+        EXPECT_EQ(std::string(onto->pixels, onto->pixels + all * bytes),
+                  std::string(clear * bytes, '\xFF') + std::string((all - clear) * bytes, 7));
+    }
+}
