@@ -192,16 +192,26 @@ int chooseLogoPart(const DISPLAYLIST& list, const DISPLAYITEM& item)
     return width && height ? item.source->logo->choose({x, y, width, height}) : 0;
 }
 
+// An item without alpha is opaque on a page with it.
+void makeOpaque(const SCANLINEBUF& page, unsigned x, unsigned width)
+{
+    for (unsigned i = 0; i < page.lines; ++i) {
+        std::uint8_t* const alpha = page.line(i).plane(page.channels - 1) + std::size_t{x} * page.bits / 8;
+        SCANLINEBUF covered{.width = std::min(width, page.width - x), .bits = page.bits, .fill = 255, .pixels = alpha};
+        scanlinebufClear(covered);
+    }
+}
+
 // Lines of an item from `first` on and its columns from `left` on, which belong at `x` of those of the page.
 int placeLines(const DISPLAYITEM& item, SCANLINEBUF& page, unsigned x, unsigned first, unsigned left)
 {
     LINESOURCE& source = *item.source->lines;
     const PAGEPLANES* const planes = item.source->planes.get();
-    const bool opaque = scanlinebufHaveAlpha(page) && !scanlinebufHaveAlpha(source.format);  // on a transparent page
-    const bool whole = !opaque && x == 0 && left == 0 && source.format.width == page.width;
+    const bool whole = x == 0 && left == 0 && source.format.width == page.width;
     if (whole && !planes) {
         for (unsigned i = 0; i < page.lines; ++i) {
-            SCANLINEBUF line = page.line(i);
+            SCANLINEBUF line = source.format;
+            line.pixels = page.line(i).pixels;
             if (const int result = source.read(line, first + i)) return result;
         }
         return 0;
@@ -227,11 +237,6 @@ int placeLines(const DISPLAYITEM& item, SCANLINEBUF& page, unsigned x, unsigned 
                 line = converted;
             }
             if (!whole) copyColumns(line, left, to, x);
-            if (!opaque) continue;
-            std::memset(line.pixels, 0xFF, line.bytes_per_plane_line());
-            to.pixels = to.plane(to.channels - 1);
-            to.channels = 1;
-            copyColumns(line, left, to, x);
         }
     });
     return result;
@@ -305,6 +310,8 @@ int KXDisplayListReadScanline(DISPLAYLIST& list, SCANLINEBUF& to, unsigned line)
         SCANLINEBUF lines = to.line(unsigned(first) - line);
         lines.lines = unsigned(last - first);
         const unsigned top = unsigned(first - start);
+        if (scanlinebufHaveAlpha(to) && item.source->lines && !scanlinebufHaveAlpha(item.source->lines->format))
+            makeOpaque(lines, x, item.width - left);
         if (const int result =
                 item.source->logo ? item.source->logo->paint(lines, x) : placeLines(item, lines, x, top, left))
             return result;

@@ -46,8 +46,8 @@ struct DISPLAYLIST {
     std::vector<DISPLAYITEM> items;
 
     // Answers of Init: one line, alpha included, and what its planes are. The page begins at its corner or where an
-    // item lies beyond it, at `left` and `top`. Who wants to know where nothing lies may add an alpha plane to the
-    // format of a page without one, before the first line.
+    // item lies beyond it, at `left` and `top`. A page without alpha can be given a plane for it before the first line:
+    // it is clear where nothing lies.
     SCANLINEBUF format;
     bool filled = false;  // one item covers all of the page
     PAGECOLOURS colours;

@@ -182,6 +182,40 @@ TEST(DisplayList, shapesAndPlacesAPage)
     }
 }
 
+TEST(DisplayList, tellsWhereNothingLies)
+{
+    PAGEFOLDER folder;
+    const std::string path = imagedPage(folder, {.width = 3,
+                                                 .height = 2,
+                                                 .image_type = OVIMG_TYPE_CMYK,
+                                                 .x_resolution = 1,
+                                                 .y_resolution = 1,
+                                                 .colour_count = 4});
+    const struct {
+        double x, y;
+        CUTSHEET sheet;
+        std::vector<std::string> cyan, alpha;
+    } cases[] = {
+        {1, 0, {}, {"0 0 1 2", "0 10 11 12"}, {"0 255 255 255", "0 255 255 255"}},
+        {0, 1, {}, {"0 0 0", "0 1 2", "10 11 12"}, {"0 0 0", "255 255 255", "255 255 255"}},
+        {-1, 1, {{3}, {2}}, {"0 0", "1 2"}, {"0 0", "255 255"}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "at " << c.x << ", " << c.y);
+        DISPLAYLIST list{.x_resolution = 1, .y_resolution = 1, .sheet = c.sheet};
+        PAGESETUP& pagesetup = list.items.emplace_back(pageItem(path)).pagesetup;
+        pagesetup.image_x = c.x;
+        pagesetup.image_y = c.y;
+        for (const unsigned plane : {0, 4}) {
+            ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
+            EXPECT_FALSE(list.filled);
+            list.format.flags |= SCANLINE_ALPHA;
+            ++list.format.channels;
+            EXPECT_EQ(linesOf(list, plane), plane ? c.alpha : c.cyan);
+        }
+    }
+}
+
 // A page that was drawn for its width may be a line longer than the width's proportion: scaling would soften its text.
 TEST(DisplayList, keepsThePixelsOfAPageThatIsDrawnToSize)
 {
