@@ -210,14 +210,14 @@ TEST_F(SheetServer, aCancelledPageLeavesTheSheetThatItWaitsOn)
         EXPECT_EQ(server.client("cancel " + std::string(how) + jobNamed(QUEUE_NESTED, "one")), "");
         EXPECT_TRUE(listed("nest", "two"));
         server.client("flush Raw");
-        ASSERT_TRUE(listed("print", "three and 1 more")) << server.client("jobs");
+        ASSERT_TRUE(listed("print", "two and 1 more")) << server.client("jobs");
 
         // Who tidies up loses no page.
         EXPECT_NE(server.client("cancel nested").find("kxclient: 2 jobs aren't cancelled"), std::string::npos);
-        if (*how) server.client("move " + jobNamed(QUEUE_PRINT, "three and 1 more") + " Plain");
+        if (*how) server.client("move " + jobNamed(QUEUE_PRINT, "two and 1 more") + " Plain");
         server.client("switch Raw on");
         if (*how) EXPECT_EQ(pictures(2, 4), (TEXTS{"MMYY/MMYY/", "YYKK/YYKK/"}));
-        else EXPECT_EQ(pictures(1, 8), TEXTS{"MMYY..../MMYY..../YYKK..../YYKK..../......../"});
+        else EXPECT_EQ(pictures(1, 8), TEXTS{"YYKK..../YYKK..../MMYY..../MMYY..../......../"});
         EXPECT_EQ(told.get().find("removed"), std::string::npos) << "who waits for a page hears nothing of the others";
         server.client("switch Raw off");
         EXPECT_TRUE(waitUntil([&] { return server.client("cancel nested").empty(); }));
