@@ -168,6 +168,7 @@ TEST_F(Sheets, privatePagesAreOnNoSheetOfOthersInSecureMode)
                                     {5, group, 0770}, {6, 6, 0704}, {8, 8, 0704}};
     sheetSize(1, 1);
     const auto sheets = [&] {
+        EXPECT_TRUE(until(idle)) << "else a page may be taken before it has its owner";
         for (const OWNERSHIP& owner : owners) {
             const unsigned id = add({"page", 60, 10, 'a'}, "contone", QUEUE_NEST);
             KXJobUpdate(id, [&](KXJOB& job) { job.ownership = owner; });
