@@ -4,6 +4,7 @@
 #include "kxlib/jobs/queue.h"
 #include "kxlib/log/log.h"
 #include "kxlib/log/step.h"
+#include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/store/settings.h"
@@ -129,6 +130,17 @@ bool resume(const std::vector<JOBROW>& rows)
     return interrupted;
 }
 
+// Each printer of cut sheets goes on with the document of which it has printed last. The rows are in queue order.
+void finishBegunDocuments(const std::vector<JOBROW>& rows)
+{
+    std::map<int, unsigned> last;   // by printer
+    for (const JOBROW& row : rows)  // pages that were laid out on a template haven't been printed themselves
+        if (row.queue == QUEUE_DONE && !(row.flags & JOB_ASSET)) last[row.printer] = row.id;
+    for (const auto& [printer, id] : last)
+        if (const auto job = recordOf(id); job && job->copies_printed > 0 && cutSheetOf(*job).isKnown())
+            KXJobFinishFirst(printer, job->document);
+}
+
 // Names of files, and of the directories that these lie in. There may be a million, so only their hashes are kept: if
 // two were ever the same, a file would stay that nobody needs.
 class FILENAMES {
@@ -218,6 +230,7 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
     std::error_code error;
     const bool was_killed = std::filesystem::exists(interruptionsFile(), error);
     const bool in_work = resume(rows) || was_killed;
+    finishBegunDocuments(rows);
     std::optional<FILENAMES> names;
     queueLostDocuments(removeLeftovers(in_work, [&](const std::string& name) {
         if (!names) names = in_work ? FILENAMES::ofAllFiles() : FILENAMES::ofReceivedFiles();

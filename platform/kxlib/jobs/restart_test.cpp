@@ -69,6 +69,29 @@ TEST_F(Jobs, receivedFilesDecideWhatGoesOnAfterACrash)
     EXPECT_EQ(KXJobFindByJobIDReadonly(2)->log[0].text, "Receiving job job 2 was interrupted");
 }
 
+TEST_F(Jobs, ofADocumentOnCutSheetsArePrintedTogetherAlsoAfterAStop)
+{
+    const int printer = KXPutNewDBFile<TYPE_PRINTER>("printer", PRINTER())->id;
+    for (const double sheet : {0.0, 8.0}) {
+        const struct {
+            unsigned id, document;
+            KXQUEUE queue;
+        } jobs[] = {{1, 1, QUEUE_DONE}, {2, 1, QUEUE_IMAGE}, {3, 3, QUEUE_PRINT}};
+        for (const auto& [id, document, queue] : jobs) {
+            KXJOB job = jobIn(queue, id);
+            job.printer_id = printer;
+            job.document = document;
+            job.document_page = id - document + 1;
+            job.copies_printed = queue == QUEUE_DONE;
+            job.media = MEDIASETUP{.cut_sheet_width = sheet, .cut_sheet_height = sheet};
+            KXJobAddToQueue(job);
+        }
+        restart();
+        EXPECT_EQ(KXJobGetNextToPrint(printer) == nullptr, sheet > 0) << "the second page is still drawn";
+        for (const auto& job : jobs) KXJobRemove(job.id);
+    }
+}
+
 TEST_F(Jobs, thatKeepEndingTheDaemonFail)
 {
     const auto nothing = [] {};
