@@ -10,7 +10,8 @@
 #include <fstream>
 #include <gmock/gmock.h>
 
-using testing::AllOf, testing::DoubleNear, testing::HasSubstr, testing::Pointwise;
+using testing::AllOf, testing::Contains, testing::DoubleNear, testing::Gt, testing::HasSubstr, testing::Lt,
+    testing::Matcher, testing::Pointwise;
 
 namespace {
 
@@ -185,6 +186,33 @@ TEST_F(Inks, ofSpotColoursFollowTheListsOfTheSetupInLightToo)
         const std::vector<INKS> light = print({RGB, {"rgb"}, "", "", list}, 1);
         ASSERT_EQ(light.size(), 1u) << messages;
         EXPECT_GT(light[0][2], light[0][0]) << "blue, not red: " << list;
+    }
+}
+
+// A spot colour that looks like the paper can't be seen on it, and neither can its tints.
+TEST_F(Inks, ofProofsHoldThePressPaperOnce)
+{
+    std::ofstream(server.root / "patches.pdf")
+        << document({".3 0 0 0 k 54 0 36 18 re f /S cs 1 scn 18 0 18 18 re f .5 scn 36 0 18 18 re f "
+                     "/O gs 72 0 18 18 re f"},
+                    5 * SIDE, SIDE,
+                    "/ExtGState<</O<</OP true/op true>>>>/ColorSpace<</S[/Separation/Paper/DeviceCMYK"
+                    "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0 0]>>]>>");
+    const std::string paper = server.root / "paper.json";
+    std::ofstream(paper) << R"([{"name": "Paper", "flags": 32, "L": 88.7, "a": -0.2, "b": 3.6}])";
+    server.client("add colour-list Paper " + paper);
+    TESTPROFILE::save(server.root / "lib/icc/printers/four.icc", cmsSigCmykData, 4);
+    for (SETUP setup :
+         {SETUP{SCREENED, {"cmyk"}, "CMYK", "output_profile=printers/four.icc"},
+          SETUP{SCREENED, {"cmyk", {"Ink configuration=6 Colour"}}, "CMYKOG", six_inks}, SETUP{RGB, {"rgb"}}}) {
+        setup.pagesetup = "intent=3 special_colours_key=Paper";
+        const std::vector<INKS> printed = print(setup, 5);
+        ASSERT_EQ(printed.size(), 5u) << messages;
+        EXPECT_THAT(printed[0], Contains(setup.driver == RGB ? Matcher<double>(Lt(95)) : Gt(2)))
+            << "the paper can be seen";
+        EXPECT_THAT(printed[1], Pointwise(DoubleNear(1), printed[0]));
+        EXPECT_THAT(printed[2], Pointwise(DoubleNear(1), printed[0]));
+        EXPECT_THAT(printed[4], Pointwise(DoubleNear(1), printed[3])) << "over cyan";
     }
 }
 

@@ -93,6 +93,19 @@ std::vector<std::uint16_t> tonesAsDark(const std::vector<double>& first, const s
 
 }  // namespace
 
+std::optional<cmsCIELab> paperOf(const PROFILE& profile)
+{
+    const PROFILEPOINTER lab = labProfile();
+    const cmsHTRANSFORM to_lab =
+        cmsCreateTransformTHR(lcmsContext(), profile.handle, formatOf(profile.colourspace), lab->handle, TYPE_Lab_DBL,
+                              absolute, cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE);
+    if (!to_lab) return std::nullopt;
+    cmsCIELab seen;
+    cmsDoTransform(to_lab, whiteOf(profile.colourspace).data(), &seen, 1);
+    cmsDeleteTransform(to_lab);
+    return seen;
+}
+
 EXACTTRANSFORM::LINKS::~LINKS()
 {
     for (const cmsHTRANSFORM transform : {whole, to_lab, from_lab, black})

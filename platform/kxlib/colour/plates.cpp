@@ -175,6 +175,12 @@ void merge(Sample* to, const Sample* second, const std::uint8_t* mask1, const st
         }
 }
 
+// What a solid adds to paper that is there already.
+double beyondPaper(double solid, double paper, bool light)
+{
+    return light ? std::min(1.0, solid / paper) : 1 - std::min(1.0, (1 - solid) / (1 - paper));
+}
+
 // What the solids of plates look like in the output's channels, from 0 to 1.
 class SOLIDS {
 public:
@@ -278,10 +284,21 @@ std::unique_ptr<PLATESRENDERER> KX_PlatesRendererInitCMYKCOLOUR(const PLATESREQU
             if (plate >= 0) painted[static_cast<std::size_t>(plate)] = false;
     }
     SOLIDS solids(output, request);
+    // The absolute intent shows the press's paper, in the converted process plates and again in each solid but those
+    // given in RGB, which knows of no paper.
+    const bool shows_paper = request.intent == INTENT_ABSOLUTE_COLORIMETRIC && !input.empty();
+    const auto press = shows_paper ? openProfile(input) : nullptr;
+    std::vector<double> paper;
+    if (const auto lab = press ? paperOf(*press) : std::nullopt)
+        paper = solids.of({.flags = COLOUR_LAB, .L = lab->L, .a = lab->a, .b = lab->b});
     for (unsigned plate = 0; plate < request.colours.size(); ++plate) {
         if (!painted[plate]) continue;
-        auto solid = solids.of(request.colours[plate]);
+        const CMYKCOLOUR& colour = request.colours[plate];
+        auto solid = solids.of(colour);
         if (solid.empty()) return nullptr;
+        const bool has_paper = !(colour.flags & COLOUR_RGB) || colour.L != 0;
+        for (std::size_t k = 0; has_paper && k < paper.size(); ++k)
+            solid[k] = beyondPaper(solid[k], paper[k], renderer->light_output);
         renderer->paints.push_back({plate, std::move(solid)});
     }
     return renderer;

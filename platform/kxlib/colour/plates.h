@@ -2,8 +2,9 @@
 // Plates of named colours, seen together: for previews, for proofs in light, and for spots over a converted line.
 //
 // A plate of coverage t with solid s changes an ink c to 1 - (1 - c)(1 - t s), and a light c to c (1 - t (1 - s)). The
-// solid is the colour's L*a*b* through the output profile, else its device values; a colour whose L*a*b* is all 0 is
-// unknown: it counts as black, with a warning. The system settings' older merging adds inks up.
+// solid is the colour's L*a*b* through the output profile, else its device values, less the press's paper where the
+// line shows that; a colour whose L*a*b* is all 0 is unknown: it counts as black, with a warning. The system settings'
+// older merging adds inks up.
 
 #include "kxlib/colour/colours.h"
 #include "kxlib/items/attached.h"

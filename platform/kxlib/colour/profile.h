@@ -7,6 +7,7 @@
 #include <lcms2.h>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -26,6 +27,8 @@ PROFILEPOINTER openProfile(std::span<const std::uint8_t> bytes);  // null when i
 PROFILEPOINTER openProfile(const std::string& path);              // logs its failure
 PROFILEPOINTER srgbProfile();
 PROFILEPOINTER labProfile();  // L*a*b* itself, in the 16-bit codes of version 4
+
+std::optional<cmsCIELab> paperOf(const PROFILE&);  // how it looks, measured; empty after logging
 
 // What a request describes, colour by colour and with 16 bits, whatever its own depth. Any thread may use it.
 class EXACTTRANSFORM {

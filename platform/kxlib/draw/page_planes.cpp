@@ -16,6 +16,7 @@
 #include <cstring>
 #include <iterator>
 #include <numeric>
+#include <tuple>
 
 namespace {
 
@@ -51,15 +52,19 @@ bool hasInksOfItsOwn(const RIPJOBPAGE& page, std::size_t plates)
     return inks > 4 && inks <= plates;
 }
 
-// Where the plate lies over what is there, both are seen.
+// Where the plate lies over what is there, both are seen. `covered` goes with tints that begin with the press's paper:
+// these leave it out where something lies on it already.
 template <class Sample>
-void paintOver(Sample* __restrict to, const Sample* __restrict plate, unsigned width, const std::vector<float>& tints)
+void paintOver(Sample* __restrict to, const Sample* __restrict plate, unsigned width, const std::vector<float>& tints,
+               const std::uint8_t* covered)
 {
     constexpr float full = Sample(-1), step = full / 255;
     for (unsigned x = 0; x < width; ++x) {
+        if (covered && !plate[x]) continue;
         const float place = plate[x] / step;
         const auto below = std::size_t(place);
-        const float tint = std::lerp(tints[below], tints[std::min<std::size_t>(below + 1, 255)], place - float(below));
+        float tint = std::lerp(tints[below], tints[std::min<std::size_t>(below + 1, 255)], place - float(below));
+        if (covered && covered[x]) tint = std::max(0.f, (tint - tints[0]) / (1 - tints[0] / 255));
         to[x] = Sample(to[x] + tint * step * (1 - to[x] / full) + 0.5f);
     }
 }
@@ -74,9 +79,32 @@ std::vector<std::uint8_t> coverageOf(const CMYKCOLOUR& colour)
     return coverage;
 }
 
+// L*a*b* of the press's paper, which proofs show; none for other prints.
+std::optional<cmsCIELab> shownPaper(const PAGESETUP& pagesetup, const std::string& press_profile)
+{
+    const bool is_proof =
+        pagesetup.options2 & OPTION2_COLOUR_MANAGEMENT && pagesetup.intent == INTENT_ABSOLUTE_COLORIMETRIC;
+    const auto press = is_proof ? openProfile(press_profile) : nullptr;
+    return press ? paperOf(*press) : std::nullopt;
+}
+
+// Leaves of a colour in L*a*b* what its ink adds to the paper: nothing where that is darker.
+void takePaperAway(CMYKCOLOUR& colour, const cmsCIELab& paper)
+{
+    const cmsCIELab whole{colour.L, colour.a, colour.b};
+    if (whole.L == 0) return;
+    cmsCIEXYZ white, seen;
+    cmsLab2XYZ(nullptr, &white, &paper);
+    cmsLab2XYZ(nullptr, &seen, &whole);
+    seen = {std::min(seen.X, white.X), std::min(seen.Y, white.Y), std::min(seen.Z, white.Z)};
+    cmsCIELab rest;
+    cmsXYZ2Lab(&white, &rest, &seen);
+    std::tie(colour.L, colour.a, colour.b) = std::tie(rest.L, rest.a, rest.b);
+}
+
 // How much of each ink the printer needs for the tints of a colour in L*a*b*. None: its profile is for other inks.
 std::vector<std::vector<float>> tintsThroughProfile(const CMYKCOLOUR& colour, const PAGESETUP& pagesetup,
-                                                    std::size_t inks)
+                                                    const std::optional<cmsCIELab>& paper, std::size_t inks)
 {
     const auto profile = openProfile(iccPath(pagesetup.output_profile));
     if (!profile || numActualsChannelsFromIccColourspace(profile->colourspace) != inks) return {};
@@ -86,13 +114,14 @@ std::vector<std::vector<float>> tintsThroughProfile(const CMYKCOLOUR& colour, co
                                                .black_point = (pagesetup.options2 & OPTION2_BLACK_POINT) != 0},
                                               labProfile(), profile);
     if (!printer) return {};
+    const auto [L, a, b] = paper.value_or(cmsCIELab{100, 0, 0});
     constexpr unsigned tints = 256;
     const std::vector<std::uint8_t> coverage = coverageOf(colour);
     std::vector<std::uint16_t> lab(3 * tints), answers(inks * tints);
     for (unsigned tint = 0; tint < tints; ++tint) {
         const double part = coverage[tint] / 255.;
-        const double codes[] = {1 - part * (1 - colour.L / 100), (part * colour.a + 128) / 255,
-                                (part * colour.b + 128) / 255};
+        const double codes[] = {L / 100 - part * (L / 100 - colour.L / 100), (a + part * (colour.a - a) + 128) / 255,
+                                (b + part * (colour.b - b) + 128) / 255};
         for (unsigned i = 0; i < 3; ++i)
             lab[i * tints + tint] = std::uint16_t(std::lround(std::clamp(codes[i], 0., 1.) * 65535));
     }
@@ -100,7 +129,7 @@ std::vector<std::vector<float>> tintsThroughProfile(const CMYKCOLOUR& colour, co
     std::vector<std::vector<float>> all(inks, std::vector<float>(tints));
     for (std::size_t ink = 0; ink < inks; ++ink)
         for (unsigned tint = 0; tint < tints; ++tint)
-            if (coverage[tint]) all[ink][tint] = float(answers[ink * tints + tint]) / 257;
+            if (coverage[tint] || paper) all[ink][tint] = float(answers[ink * tints + tint]) / 257;
     return all;
 }
 
@@ -198,7 +227,7 @@ std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF
     if (paints) {
         std::vector<PLATE> spots = takeSpots(all);
         planes->addSecondSet(all, spots, std::move(second), pagesetup);
-        if (!spots.empty() && !planes->paint(spots)) return nullptr;
+        if (!spots.empty() && !planes->paint(spots, pagesetup)) return nullptr;
     }
 
     // Whoever renders plates applies their dot gain; inks of a colour space get it here.
@@ -251,11 +280,12 @@ const std::string& PAGEPLANES::cmykProfile()
     return own_profile_ ? own_profile_->path : press_profile_;
 }
 
-bool PAGEPLANES::paint(const std::vector<PLATE>& spots)
+bool PAGEPLANES::paint(const std::vector<PLATE>& spots, const PAGESETUP& pagesetup)
 {
     PLATESREQUEST request{.output_profile = cmykProfile(), .bits = source_.bits, .paint_over = true};
     if (own_profile_ && own_profile_->path.empty()) return false;  // no room: another profile would change the colours
     if (own_profile_) request.cmyk_profile = press_profile_;
+    const auto paper = shownPaper(pagesetup, request.output_profile);
     for (const PLATE& spot : spots) {
         painted_.push_back(spot.plane);
         CMYKCOLOUR& colour = request.colours.emplace_back(spot.colour);
@@ -264,6 +294,7 @@ bool PAGEPLANES::paint(const std::vector<PLATE>& spots)
             colour.flags &= ~COLOUR_LAB;
             colour.L = colour.a = colour.b = 0;
         }
+        if (paper) takePaperAway(colour, *paper);
         request.dotgain.push_back(readDotgain(spot.colour.dotgain_key).value_or(KXDOTGAINCURVE{}));
     }
     painter_ = KX_PlatesRendererInitCMYKCOLOUR(request);
@@ -315,7 +346,9 @@ void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& sp
                 for (const std::uint8_t tint : coverage) tints.push_back(float(tint) * solid);
             }
         } else if (has_further_inks && colour.flags & COLOUR_LAB && !pagesetup.output_profile.empty()) {
-            paint.inks = tintsThroughProfile(colour, pagesetup, set.inks.size());
+            const auto paper = shownPaper(pagesetup, cmykProfile());
+            paint.inks = tintsThroughProfile(colour, pagesetup, paper, set.inks.size());
+            paint.shows_paper = paper.has_value();
         }
         if (paint.inks.empty()) return false;
         second_.push_back(std::move(paint));
@@ -349,14 +382,19 @@ int PAGEPLANES::convert(const SCANLINEBUF& from, SCANLINEBUF& to) const
     for (unsigned i = 0; i < from_.size(); ++i)
         if (from_[i] == NO_PLANE) std::memset(to.plane(i), 0, plane);
         else applyLUT(from.plane(from_[i]), to.plane(i), from.width, tables_[i], from.bits);
-    for (const SECONDPAINT& paint : second_)
+    SCRATCH scratch;
+    for (const SECONDPAINT& paint : second_) {
+        std::uint8_t* const covered = paint.shows_paper ? scratch.bytes(from.width) : nullptr;
+        if (covered)
+            KXCalculateAlphaChannel(to.pixels, covered, 4 + unsigned(paint.inks.size()), from.width, from.bits);
         for (unsigned i = 0; i < paint.inks.size(); ++i)
             if (from.bits == 16)
                 paintOver(reinterpret_cast<std::uint16_t*>(to.plane(4 + i)),
-                          reinterpret_cast<const std::uint16_t*>(from.plane(paint.plane)), from.width, paint.inks[i]);
-            else paintOver(to.plane(4 + i), from.plane(paint.plane), from.width, paint.inks[i]);
+                          reinterpret_cast<const std::uint16_t*>(from.plane(paint.plane)), from.width, paint.inks[i],
+                          covered);
+            else paintOver(to.plane(4 + i), from.plane(paint.plane), from.width, paint.inks[i], covered);
+    }
     if (painted_.empty()) return 0;
-    SCRATCH scratch;
     std::uint8_t* const spots = scratch.bytes(plane * painted_.size());
     for (std::size_t i = 0; i < painted_.size(); ++i) std::memcpy(spots + i * plane, from.plane(painted_[i]), plane);
     return KX_PlatesRendererPaint(*painter_, CS_CMYK, to.pixels, plane, spots, plane, from.width);

@@ -52,6 +52,7 @@ private:
     struct SECONDPAINT {
         unsigned plane = 0;
         std::vector<std::vector<float>> inks;  // of each plane of the second set: 0 to 255, for 256 tints
+        bool shows_paper = false;              // the press's, from the first tint on
     };
     struct SECONDSET {
         SERVER_COLOURSPACE both = CS_CMYK;  // CS_CMYK: the printer takes none
@@ -65,7 +66,7 @@ private:
     static void describe(RIPJOBPAGE&, const PAGECOLOURS&, unsigned bits);
     void addPlane(unsigned plane, std::optional<KXDOTGAINCURVE>);
     void addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& spots, SECONDSET, const PAGESETUP&);
-    bool paint(const std::vector<PLATE>& spots);
+    bool paint(const std::vector<PLATE>& spots, const PAGESETUP&);
 
     SCANLINEBUF source_;
     std::string press_profile_;                    // the page set-up's
