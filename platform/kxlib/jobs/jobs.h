@@ -94,14 +94,15 @@ std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id = 0);
 // printers take turns, so many jobs of one don't hold up those of another. `wanted` is asked without a lock of the
 // queue, and of each printer's first thousand jobs only.
 std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::function<bool(const KXJOB& job)>& wanted);
-// The same for the print queue. Pages of a document are rendered side by side, but reach their printer in their order:
-// a page is passed over while an earlier one is waiting or active in the render or print queue, or is imaged again. A
-// printer that can't print begins no document of a pool that has one which can.
+// The same for the print queue, where documents stand in the order in which they came. Their pages are rendered side by
+// side, but reach their printer in their order: a page is passed over while an earlier one is waiting or active in the
+// render or print queue, or is imaged again. A printer that can't print begins no document of a pool that has one which
+// can.
 std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id);
-// The printer has printed a page of the document on a cut sheet, and papers of two customers mustn't mix in its tray.
-// The next page comes first from here on, and while it is drawn or rendered the printer gets nothing else, for half a
-// minute at the most. 0: the page was printed on a roll, which is cut apart anyway.
-void KXJobFinishFirst(int printer_id, unsigned document);
+// After a page was printed: its document's next one comes first from here on. Papers of two customers mustn't mix in a
+// tray, so a printer of cut sheets gets nothing else while that page is drawn or rendered, for half a minute at the
+// most. A roll is cut apart anyway, and a nested sheet may hold other documents.
+void KXJobFinishFirst(const KXJOB& printed);
 std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id);  // or null
 // In queue order; those of one printer, or of all.
 std::vector<std::shared_ptr<const KXJOB>> KXJobGetGenericQueue(KXQUEUE queue, int printer_id = 0);

@@ -155,31 +155,34 @@ TEST_F(Jobs, ofAPoolWaitForAPrinterThatCanPrint)
 TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)
 {
     constexpr unsigned book = 100, poster = 200;
-    const auto add = [](unsigned id, KXQUEUE queue, JOBSTATUS status, unsigned document, unsigned page) {
+    const auto add = [](unsigned id, KXQUEUE queue, JOBSTATUS status, unsigned document, unsigned page,
+                        int printer = 5) {
         KXJOB job = withFile(jobIn(queue, id, status), "spool/" + std::to_string(document), 7);
-        job.printer_id = 5;
+        job.printer_id = printer;
         job.document = document;
         job.document_page = page;
         ASSERT_EQ(KXJobAddToQueue(job, queue == QUEUE_IMAGE), 0);
     };
+    add(3, QUEUE_PRINT, JOBSTATUS_WAITING, poster, 1);  // drawn faster than the book, which came first
     add(2, QUEUE_PRINT, JOBSTATUS_WAITING, book, 2);
-    add(3, QUEUE_PRINT, JOBSTATUS_WAITING, poster, 1);
     const struct {
         const char* what;  // of the first page
         KXQUEUE queue;
         JOBSTATUS status;
         unsigned next;
+        int printer = 5;
     } cases[] = {
         {"is being rendered", QUEUE_RENDER, JOBSTATUS_ACTIVE, 3},
         {"waits for a slot", QUEUE_RENDER, JOBSTATUS_WAITING, 3},
         {"gave way and is imaged again", QUEUE_IMAGE, JOBSTATUS_WAITING, 3},
+        {"was just moved, and the others may follow", QUEUE_RENDER, JOBSTATUS_WAITING, 3, 6},
         {"has failed", QUEUE_RENDER, JOBSTATUS_FAILED, 2},
         {"is held", QUEUE_PRINT, JOBSTATUS_HELD, 2},
         {"came last", QUEUE_PRINT, JOBSTATUS_WAITING, 1},
         {"is printed", QUEUE_DONE, JOBSTATUS_WAITING, 2},
     };
     for (const auto& c : cases) {
-        add(1, c.queue, c.status, book, 1);
+        add(1, c.queue, c.status, book, 1, c.printer);
         EXPECT_EQ(KXJobGetNextToPrint(5)->id, c.next) << c.what;
         KXJobRemove(1);
     }
@@ -229,8 +232,13 @@ TEST_F(Jobs, ofADocumentOnCutSheetsArePrintedTogether)
         const auto job = KXJobGetNextToPrint(printer);
         return job ? job->id : 0;
     };
+    const auto printPageOfBook = [=](double sheet = 8) {
+        KXJOB page{.copies_printed = 1, .printer_id = printer, .document = book};
+        page.media = MEDIASETUP{.cut_sheet_width = sheet, .cut_sheet_height = sheet};
+        KXJobFinishFirst(page);
+    };
     for (const auto& c : cases) {
-        KXJobFinishFirst(printer, book);
+        printPageOfBook();
         KXJOB page = jobIn(c.queue, 2, c.status);
         page.printer_id = c.its_printer;
         page.document = book;
@@ -240,12 +248,14 @@ TEST_F(Jobs, ofADocumentOnCutSheetsArePrintedTogether)
         KXJobAddToQueue(page);
         EXPECT_EQ(next(), c.next) << c.what;
         setDeviceSecond(std::chrono::milliseconds(0));
-        KXJobFinishFirst(printer, book);
+        printPageOfBook();
         setDeviceSecond(std::chrono::seconds(1));
         EXPECT_NE(next(), 0u) << c.what << " for too long";
+        printPageOfBook(0);
+        EXPECT_EQ(next(), std::max(c.next, 1u)) << c.what << ", on a roll";
         KXJobRemove(2);
     }
-    KXJobFinishFirst(printer, book);
+    printPageOfBook();
     KXJOB page = jobIn(QUEUE_IMAGE, 9), sheet = jobIn(QUEUE_PRINT, 4), cleaning = jobIn(QUEUE_PRINT, 3);
     page.printer_id = sheet.printer_id = cleaning.printer_id = printer;
     page.document = sheet.document = book;

@@ -2,6 +2,7 @@
 #include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/queue.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/cut_sheet.h"
 #include "kxlib/threads/device_time.h"
 
 #include <algorithm>
@@ -103,6 +104,7 @@ bool mustWaitForEarlierPage(unsigned id)
         // That may need the room of a template's sheet, which can't give way to it as pages do.
         const bool lacks_room = other.record && other.record->waits_for == room_on_the_disk;
         if (lacks_room && entry->row.received.empty()) return false;
+        // While a document is being moved, its former printer takes no page from the middle.
         return other.row.queue != QUEUE_PRINT || other.row.printer == entry->row.printer;
     });
 }
@@ -331,20 +333,21 @@ std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
         return !sparing.contains(job.pool_key) && !mustWaitForEarlierPage(job.id);
     };
     if (const auto page = nextPageOfBegun(printer_id)) {
-        // Pages that share a sheet by nesting may wait for others for minutes, and one that waits for room on the disk
-        // may need that of the pages which are ready.
-        const bool is_coming = page->queue != QUEUE_PRINT && (page->queue != QUEUE_NEST || page->draxel_frame);
+        // One that waits for room on the disk may need that of the pages which are ready.
+        const bool is_coming = page->queue != QUEUE_PRINT;
         if (is_coming && page->waits_for.empty() && !KXJobLacksPrinter(*page)) return nullptr;
-        if (page->queue == QUEUE_PRINT && page->status == JOBSTATUS_WAITING && wanted(*page)) return page;
+        if (!is_coming && page->status == JOBSTATUS_WAITING && wanted(*page)) return page;
     }
     return firstWantedJob(QUEUE_PRINT, printer_id, wanted, sparing.empty() ? no_limit : most_asked_of_a_printer);
 }
 
-void KXJobFinishFirst(int printer_id, unsigned document)
+void KXJobFinishFirst(const KXJOB& printed)
 {
-    const auto waits_until = std::chrono::steady_clock::now() + deviceTime(std::chrono::seconds(30));
+    if (printed.copies_printed == 0 || !printed.media) return;  // a cleaning has no media set-up, and ends no document
+    const CUTSHEET sheet = cutSheetOf(printed);
+    const auto patience = deviceTime(std::chrono::seconds(sheet.isKnown() && !sheet.shared ? 30 : 0));
     const std::lock_guard lock(q.mutex);
-    q.begun[printer_id] = {document, waits_until};
+    q.begun[printed.printer_id] = {printed.document, std::chrono::steady_clock::now() + patience};
 }
 
 std::shared_ptr<const KXJOB> KXJobFindByJobIDReadonly(unsigned id) { return recordOf(id); }

@@ -92,7 +92,7 @@ struct NEWS {
 
 using CHANGES = std::map<unsigned, JOBCHANGE>;  // by job
 
-// What a printer of cut sheets has printed last.
+// What a printer has printed last.
 struct BEGUNDOCUMENT {
     unsigned document = 0;
     std::chrono::steady_clock::time_point waits_until;  // for its next page
@@ -124,7 +124,7 @@ struct JOBQUEUE : LISTS {
     std::mutex changing;
     QUEUEFILE file;  // its readers need no lock
     bool open = false;
-    std::int64_t last = 0;  // position given so far, but for those in front
+    std::int64_t last = 0;  // position given so far, but for those in front or to be printed
     NEWS news;              // of the change
 
     std::mutex mutex;  // of the lists and what follows; held for moments, never while a disk works

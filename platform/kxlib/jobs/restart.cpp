@@ -4,7 +4,6 @@
 #include "kxlib/jobs/queue.h"
 #include "kxlib/log/log.h"
 #include "kxlib/log/step.h"
-#include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/store/settings.h"
@@ -130,15 +129,14 @@ bool resume(const std::vector<JOBROW>& rows)
     return interrupted;
 }
 
-// Each printer of cut sheets goes on with the document of which it has printed last. The rows are in queue order.
+// Each printer goes on with the document of which it has printed last. The rows are in queue order.
 void finishBegunDocuments(const std::vector<JOBROW>& rows)
 {
     std::map<int, unsigned> last;   // by printer
     for (const JOBROW& row : rows)  // pages that were laid out on a template haven't been printed themselves
         if (row.queue == QUEUE_DONE && !(row.flags & JOB_ASSET)) last[row.printer] = row.id;
     for (const auto& [printer, id] : last)
-        if (const auto job = recordOf(id); job && job->copies_printed > 0 && cutSheetOf(*job).isKnown())
-            KXJobFinishFirst(printer, job->document);
+        if (const auto job = recordOf(id)) KXJobFinishFirst(*job);
 }
 
 // Names of files, and of the directories that these lie in. There may be a million, so only their hashes are kept: if
@@ -213,6 +211,8 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
         const std::lock_guard inner(q.mutex);
         q.jobs.reserve(rows.size());
         for (JOBROW& row : rows) {
+            // Earlier versions gave higher places, and later documents would overtake these.
+            if (row.queue == QUEUE_PRINT) row.position = std::min<std::int64_t>(row.position, row.document);
             const bool is_sheet = row.queue == QUEUE_PRINT && row.received.empty();
             if (const auto sheet = is_sheet ? q.file.read(row.id) : nullptr) row.pages = pagesOf(*sheet);
             ENTRY& entry = q.jobs[row.id];

@@ -72,7 +72,12 @@ TEST_F(Jobs, receivedFilesDecideWhatGoesOnAfterACrash)
 TEST_F(Jobs, ofADocumentOnCutSheetsArePrintedTogetherAlsoAfterAStop)
 {
     const int printer = KXPutNewDBFile<TYPE_PRINTER>("printer", PRINTER())->id;
-    for (const double sheet : {0.0, 8.0}) {
+    const struct {
+        double sheet;
+        unsigned flags;
+        bool waits;
+    } cases[] = {{0, 0, false}, {8, 0, true}, {8, JOB_NEST, false}};
+    for (const auto& [sheet, flags, waits] : cases) {
         const struct {
             unsigned id, document;
             KXQUEUE queue;
@@ -83,11 +88,12 @@ TEST_F(Jobs, ofADocumentOnCutSheetsArePrintedTogetherAlsoAfterAStop)
             job.document = document;
             job.document_page = id - document + 1;
             job.copies_printed = queue == QUEUE_DONE;
+            job.flags = flags;
             job.media = MEDIASETUP{.cut_sheet_width = sheet, .cut_sheet_height = sheet};
             KXJobAddToQueue(job);
         }
         restart();
-        EXPECT_EQ(KXJobGetNextToPrint(printer) == nullptr, sheet > 0) << "the second page is still drawn";
+        EXPECT_EQ(KXJobGetNextToPrint(printer) == nullptr, waits) << "the second page is still drawn";
         for (const auto& job : jobs) KXJobRemove(job.id);
     }
 }
@@ -310,13 +316,14 @@ TEST_F(Jobs, ofAnEarlierVersionFindTheirDocument)
         database.open(KXGetVariables()->database_path + ".jobs");
         ASSERT_EQ(database.run("ALTER TABLE jobs DROP COLUMN document; ALTER TABLE jobs DROP COLUMN page;"
                                "ALTER TABLE jobs DROP COLUMN cancelled;"
+                               "UPDATE jobs SET position = 1000 - id;"  // the order in which they were drawn
                                "PRAGMA user_version = 1"),
                   0);
     }
     ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     std::vector<unsigned> documents;
     for (const auto& job : KXJobGetGenericQueue(QUEUE_PRINT)) documents.push_back(job->document);
-    EXPECT_EQ(documents, (std::vector{1u, 2u, 1u, 4u}));
+    EXPECT_EQ(documents, (std::vector{1u, 1u, 2u, 4u}));
 }
 
 // What a caller was told is on disk, whenever the process is killed.

@@ -269,7 +269,19 @@ TEST_F(Output, aJobThatItsPrinterKeepsBreakingOffIsHeldUntilItIsReleased)
         if (peer) KX_closesocket(peer->socket);
         return peer.has_value();
     };
-    for (int tries = 0; tries < 3; ++tries) ASSERT_TRUE(breakOff());
+    ASSERT_TRUE(breakOff());
+    auto second_try = listener.accept(std::chrono::seconds(30), never);
+    ASSERT_TRUE(second_try);
+    std::ofstream("small") << "page";
+    job.id = 12;  // came earlier, and is ready only now
+    job.output_pages[0].files = {{.path = "small", .size = 4}};
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    KX_closesocket(second_try->socket);
+    auto between = listener.accept(std::chrono::seconds(30), never);
+    ASSERT_TRUE(between);
+    ASSERT_TRUE(until([] { return KXJobFindByJobIDReadonly(12)->copies_printed == 1; }));
+    KX_closesocket(between->socket);
+    ASSERT_TRUE(breakOff());
     ASSERT_TRUE(until([] { return KXJobFindByJobIDReadonly(13)->status == JOBSTATUS_HELD; }));
     EXPECT_EQ(KXJobFindByJobIDReadonly(13)->waits_for, "Job page is held: plotter has broken it off 3 times");
     EXPECT_FALSE(KXJobFindByJobIDReadonly(13)->pool_key.isSet()) << "another printer would print it twice";
@@ -313,24 +325,27 @@ TEST_F(Output, aCopyCountsAsSoonAsThePrinterHasAllOfIt)
 
 TEST_F(Output, finishesADocumentOnCutSheetsBeforeItBeginsTheNext)
 {
-    const auto add = [&](unsigned id, unsigned document, KXQUEUE queue, bool cut) {
+    constexpr unsigned on_sheets = 20, on_a_roll = 30, nested = 40;
+    const auto add = [&](unsigned id, unsigned document, KXQUEUE queue, unsigned first) {
         KXJOB job{.name = std::to_string(id), .id = id, .status = JOBSTATUS_WAITING, .queue = queue};
-        job.printer_id = printers[cut ? 0 : 1];
+        const bool cut = first != on_a_roll;
+        job.printer_id = printers[first / 10 - 2];
+        job.flags = first == nested ? JOB_NEST : 0u;
         job.document = document;
         job.document_page = id - document + 1;
         job.media = MEDIASETUP{.cut_sheet_width = cut ? 8.0 : 0.0, .cut_sheet_height = cut ? 12.0 : 0.0};
         job.output_pages = {{.type = PAGE_PRINT}};
         ASSERT_EQ(KXJobAddToQueue(job), 0);
     };
-    constexpr unsigned on_sheets = 20, on_a_roll = 30;
-    for (const unsigned first : {on_sheets, on_a_roll}) {
-        add(first, first, QUEUE_PRINT, first == on_sheets);
-        add(first + 1, first, QUEUE_RENDER, first == on_sheets);
-        add(first + 2, first + 2, QUEUE_PRINT, first == on_sheets);
+    for (const unsigned first : {on_sheets, on_a_roll, nested}) {
+        add(first, first, QUEUE_PRINT, first);
+        add(first + 1, first, QUEUE_RENDER, first);
+        add(first + 2, first + 2, QUEUE_PRINT, first);
     }
     ASSERT_EQ(KXInitialiseOutputs(), 0);
     const auto isPrinted = [](unsigned id) { return KXJobFindByJobIDReadonly(id)->queue == QUEUE_DONE; };
     EXPECT_TRUE(until([&] { return isPrinted(20) && isPrinted(32); })) << "on a roll nothing waits";
+    EXPECT_TRUE(until([&] { return isPrinted(42); })) << "behind nested pages neither";
     KXJobPushNextQueue(21);
     EXPECT_TRUE(until([&] { return isPrinted(22); }));
     EXPECT_LT(content("delivered").find("21 1"), content("delivered").find("22 1"));

@@ -7,7 +7,6 @@
 #include "kxlib/jobs/pools.h"
 #include "kxlib/log/filter.h"
 #include "kxlib/log/log.h"
-#include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/destination.h"
 #include "kxlib/plugins/table.h"
@@ -238,8 +237,8 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
     const OUTCOME outcome = deliverWithNews(printer_id, printer, job, abort);
     if (job.pool_key.isSet()) KXJobUpdate(id, [&](KXJOB& queued) { queued.pool_key = job.pool_key; });
     else keepDocumentTogether(job);
-    if (outcome != BROKEN_OFF) breaks = {};
-    else breaks = {id, breaks.job_id == id ? breaks.count + 1 : 1};
+    if (outcome == BROKEN_OFF) breaks = {id, breaks.job_id == id ? breaks.count + 1 : 1};
+    else if (breaks.job_id == id) breaks = {};  // pages that came earlier may be printed between its tries
     switch (outcome) {
     case DELIVERED:
         job.done_time = std::time(nullptr);
@@ -299,9 +298,7 @@ void KXOutputThread(int printer_id, const ABORTFLAG& abort)
             const KXSTEPLOG log(job->id);
             KXJOB copy = *job;
             if (!guarded([&] { printJob(printer_id, *printer, copy, log, breaks, abort_job); })) failJob(copy, log);
-            // A cleaning has no media set-up, and ends no document.
-            if (copy.copies_printed > 0 && copy.media)
-                KXJobFinishFirst(printer_id, cutSheetOf(copy).isKnown() ? copy.document : 0);
+            KXJobFinishFirst(copy);
         }
     }
     KXNotePrinterInReach(printer_id, true);  // or nobody knows any more
