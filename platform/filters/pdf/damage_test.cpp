@@ -125,6 +125,7 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"reads a file", "%!PS\n(/etc/passwd)(r)file showpage\n", -1, 0, "/invalidfileaccess"},
         {"a size that no page has", pdf({{"/MediaBox[0 0 1e9 1e9]", ""}}), -1, 0, "No page can be drawn in this size"},
         {"another kind of file", "hello", -2, 0, ""},
+        {"an archive of documents", "PK\3\4" + whole, -2, 0, ""},
     };
     unsigned number = 1000;
     for (const auto& c : cases) {

@@ -32,6 +32,7 @@ unsigned typeOfFile(const std::string& path)
 {
     const std::string head = partOfFile(path, 0, 4096);
     if (head.starts_with(EPS_WITH_PREVIEW)) return JOBTYPE_EPS;
+    if (head.starts_with("PK\3\4") || head.find("ustar", 257) == 257) return JOBTYPE_UNKNOWN;  // an archive of files
     const std::size_t pdf = head.find("%PDF-"), postscript = head.find("%!");
     const bool commands = head.rfind("\x1B%-12345X", 0) == 0;
     if (pdf != head.npos && pdf < postscript && (pdf < 1024 || commands)) return JOBTYPE_PDF;
