@@ -26,10 +26,10 @@ int AutoSeparateCheckIfKXJobWillSeparate(const KXJOB& job, const PAGESETUP& page
     return -1;
 }
 
-static bool isBlank(const OVIMG& image, unsigned plane)
+static bool isBlank(const OVIMG& image, unsigned plane, bool negative)
 {
     for (unsigned line = 0; line < OVIMG_Header(image).height; ++line)
-        if (!OVIMG_PlaneIsBlank(image, plane, line)) return false;
+        if (!OVIMG_PlaneIsBlank(image, plane, line, negative)) return false;
     return true;
 }
 
@@ -57,7 +57,7 @@ std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& j
     bool good = true;
     for (unsigned plane = 0; good && !abort && plane < colours.size(); ++plane) {
         progress(job, plane * 100.0 / static_cast<double>(colours.size()));
-        if (!isBlank(*image, plane)) good = add(plane);
+        if (!isBlank(*image, plane, page->flags & PAGEFLAG_NEGATIVE)) good = add(plane);
     }
     if (good && !abort && files.empty()) good = add(0);
     if (good && !abort) return files;

@@ -167,8 +167,8 @@ int OVIMG_ReadScanline(OVIMG& image, void* to, unsigned line)
     return image.reader->readLine(line, static_cast<std::uint8_t*>(to));
 }
 
-bool OVIMG_PlaneIsBlank(const OVIMG& image, unsigned plane, unsigned line)
+bool OVIMG_PlaneIsBlank(const OVIMG& image, unsigned plane, unsigned line, bool negative)
 {
     return image.reader && line < image.reader->header().height && plane < OVIMG_Planes(image.reader->header()) &&
-           image.reader->planeIsBlank(plane, line);
+           image.reader->planeIsBlank(plane, line, negative);
 }

@@ -108,8 +108,8 @@ const OVIMGHEADER& OVIMG_Header(const OVIMG&);
 int OVIMG_ReadScanlineSB(OVIMG&, SCANLINEBUF&, unsigned line);
 int OVIMG_ReadScanline(OVIMG&, void*, unsigned line);
 
-// It touches only that plane's tiles.
-bool OVIMG_PlaneIsBlank(const OVIMG&, unsigned plane, unsigned line);
+// It touches only that plane's tiles. In a negative a blank plane is full.
+bool OVIMG_PlaneIsBlank(const OVIMG&, unsigned plane, unsigned line, bool negative = false);
 
 // All fields kept; compressed tiles are copied as they are and the origin is noted, so trimming costs a file copy at
 // most. On failure nothing stays.

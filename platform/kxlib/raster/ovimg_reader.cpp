@@ -223,19 +223,20 @@ int OVIMGREADER::readLine(unsigned line, std::uint8_t* to)
     return result;
 }
 
-bool OVIMGREADER::planeIsBlank(unsigned plane, unsigned line)
+bool OVIMGREADER::planeIsBlank(unsigned plane, unsigned line, bool negative)
 {
     lookForMore(line);
-    if (line >= level_->lines) return true;
+    if (line >= level_->lines) return !negative;
+    const unsigned full = (1U << header_.bits) - 1, blank = emptySample(plane) ^ (negative ? full : 0);
     bool known = true;  // from the directory alone
     for (unsigned column = 0; column < columns_; ++column) {
         const OVIMGTILE& own = tile((level_->first_y + line) / level_->tile_height, plane, column);
-        if (own.coding == OVIMGTILE::CONSTANT && own.place != emptySample(plane)) return false;
-        if (own.coding >= OVIMGTILE::RAW) known = false;
+        if (own.coding == OVIMGTILE::CONSTANT && own.place != blank) return false;
+        if (own.coding != OVIMGTILE::CONSTANT) known = false;
     }
     if (known) return true;
     SCRATCH scratch;
     const SCANLINEBUF one{
-        .width = header_.width, .bits = header_.bits, .fill = empty(plane), .pixels = scratch.bytes(plane_)};
+        .width = header_.width, .bits = header_.bits, .fill = blank ? 255U : 0U, .pixels = scratch.bytes(plane_)};
     return readPlane(plane, line, one.pixels) == 0 && scanlinebufIsBlank(one);
 }

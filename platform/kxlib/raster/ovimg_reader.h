@@ -17,7 +17,7 @@ public:
     // `to` has the format of the file's lines (of one of its planes). -1: the tiles are damaged.
     int readLine(unsigned line, std::uint8_t* to);
     int readPlane(unsigned plane, unsigned line, std::uint8_t* to);
-    bool planeIsBlank(unsigned plane, unsigned line);
+    bool planeIsBlank(unsigned plane, unsigned line, bool negative);
 
 private:
     struct ROW {

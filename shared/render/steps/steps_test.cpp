@@ -365,6 +365,13 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
     std::vector<std::uint8_t> line(200);
     EXPECT_EQ(OVIMG_ReadScanline(*file, line.data(), 50), 0);
     EXPECT_EQ(line[30], 1);
+
+    plates.options1 |= OPTION1_NEGATIVE;
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], plates);
+    ASSERT_EQ(image(document("negative", "200 100 margins\n")), 0);
+    KXJOB negative = *KXJobGetGenericQueue(QUEUE_RENDER).back();
+    EXPECT_EQ(render(negative, abort), 0);
+    EXPECT_EQ(jobs(QUEUE_RENDER).size(), 4u) << "without black films for the other inks";
 }
 
 // Such a page waits as the driver will get it. One that didn't complete leaves nothing.
