@@ -216,6 +216,23 @@ TEST(DisplayList, tellsWhereNothingLies)
     }
 }
 
+TEST(DisplayList, isWhiteBesideAPageInLab)
+{
+    PAGEFOLDER folder;
+    const std::string path = imagedPage(folder, {.width = 3,
+                                                 .height = 2,
+                                                 .image_type = OVIMG_TYPE_LAB,
+                                                 .x_resolution = 1,
+                                                 .y_resolution = 1,
+                                                 .colour_count = 3});
+    for (const auto& [plane, white] : {std::pair(0u, "255"), std::pair(1u, "128"), std::pair(2u, "128")}) {
+        DISPLAYLIST list{.x_resolution = 1, .y_resolution = 1};
+        list.items.emplace_back(pageItem(path)).pagesetup.image_x = 1;
+        ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
+        EXPECT_EQ(linesOf(list, plane)[0].substr(0, 3), white);
+    }
+}
+
 // A page that was drawn for its width may be a line longer than the width's proportion: scaling would soften its text.
 TEST(DisplayList, keepsThePixelsOfAPageThatIsDrawnToSize)
 {

@@ -199,6 +199,7 @@ void scanlinebufClear(SCANLINEBUF& line)
     for (unsigned y = 0; y < line.lines && plane; ++y) {
         u8* at = line.pixels + y * line.bytes_per_line();
         std::memset(at, static_cast<int>(line.fill), plane * colours);
+        if (line.colourspace == CS_LAB && colours == 3) std::memset(at + plane, 128, plane * 2);
         if (line.bits == 1 && line.fill)
             for (unsigned channel = 1; channel <= colours; ++channel)
                 at[channel * plane - 1] &= lastByteMask(line.width);

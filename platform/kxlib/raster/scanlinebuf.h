@@ -52,7 +52,7 @@ inline unsigned scanlinebufColours(const SCANLINEBUF& line)
     return line.channels - (scanlinebufHaveAlpha(line) ? 1 : 0);
 }
 
-// Colour to the fill value, alpha to 0.
+// Colour to the fill value, but a* and b* to their middle, where white is; alpha to 0.
 void scanlinebufClear(SCANLINEBUF&);
 
 // Converts the depth; 0 and full scale stay exact. A narrower source leaves the rest of the destination; -1 when the
