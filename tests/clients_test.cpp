@@ -649,6 +649,8 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     const std::string printed = server.client("print --test welcome.pdf");
     EXPECT_NE(printed.find("welcome is printed: "), std::string::npos) << printed;
     EXPECT_NE(printed.find("how it looks: "), std::string::npos) << printed;
+    EXPECT_EQ(shell("stat -c '%a %g' '" + (server.root / "prints").string() + "'/* | sort -u | wc -l").output, "1\n")
+        << "who may see a print file may see its picture";
 
     server.client("switch SC-P9000 off");
     auto waiting = std::async(std::launch::async, [&] { return server.client("print --test welcome.pdf"); });

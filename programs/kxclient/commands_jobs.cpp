@@ -20,6 +20,7 @@
 #include <map>
 #include <png.h>
 #include <set>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -202,17 +203,30 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     return tellOfOthers(reply, "cancelled");
 }
 
-int setStatus(SERVERCONNECTION& server, const ARGUMENTS& arguments, JOBSTATUS status)
+// The server's messages about jobs that it has left as they were. It refuses a list as a whole when the user may not
+// change one of its jobs; the others then go one by one.
+std::vector<PACKETITEM> setStatus(SERVERCONNECTION& server, const JOBIDLIST& jobs, JOBSTATUS status)
 {
-    const std::vector<PACKETITEM> reply =
-        server.ask(KXLP_SET_JOB_STATUS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobsNamed(server, arguments)),
-                                         PACKETITEM::make<TYPE_INTVALUE>({static_cast<int>(status)})});
-    return tellOfOthers(reply, status == JOBSTATUS_HELD ? "held" : "released");
+    try {
+        return server.ask(KXLP_SET_JOB_STATUS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobs),
+                                                PACKETITEM::make<TYPE_INTVALUE>({static_cast<int>(status)})});
+    } catch (const SERVERERROR& error) {
+        if (error.code != KXLP_ERR_PERMISSION) throw;
+        if (jobs.ids.size() == 1)
+            return {PACKETITEM::make<TYPE_LOGMESSAGE>(
+                {.text = "it, or a page on it, belongs to somebody else", .job_id = jobs.ids[0]})};
+    }
+    std::vector<PACKETITEM> left;
+    for (const unsigned id : jobs.ids) std::ranges::move(setStatus(server, {{id}}, status), std::back_inserter(left));
+    return left;
 }
-int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments) { return setStatus(server, arguments, JOBSTATUS_HELD); }
+int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    return tellOfOthers(setStatus(server, jobsNamed(server, arguments), JOBSTATUS_HELD), "held");
+}
 int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    return setStatus(server, arguments, JOBSTATUS_WAITING);
+    return tellOfOthers(setStatus(server, jobsNamed(server, arguments), JOBSTATUS_WAITING), "released");
 }
 
 // Those that wait for the printer, also because it keeps breaking them off. What somebody holds, or has failed, stays.
@@ -502,7 +516,11 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
     try {
         // Root must not write where the server's user could have laid a link.
         if (::geteuid() == 0 && !becomeOwner(picture.parent_path()).empty()) throw SERVERERROR("");
+        ::umask(0077);
         savePicture(server, job.id, picture.replace_extension(".png"));
+        struct stat rights {};  // who may see the print file may see the picture, and nobody else
+        if (::stat(print.c_str(), &rights) == 0 && ::chown(picture.c_str(), -1, rights.st_gid) == 0)
+            ::chmod(picture.c_str(), rights.st_mode & 0777);
         std::printf("%s: how it looks: %s\n", file.c_str(), picture.c_str());
     } catch (const SERVERERROR& error) {
         if (error.code) return true;  // the job has made room for others since
