@@ -53,6 +53,10 @@ const std::string printers = R"([
     {"x": 0,    "y": 0.75, "width": 2,    "height": 0.5, "x_scale": 2},
     {"x": 0,    "y": 1.5,  "width": 0.5,  "height": 0.5},
     {"x": 0.75, "y": 1.5,  "width": 1.5,  "height": 0.5},
+    {"x": 0.1,  "y": 2.05, "width": 1.1,  "height": 0.6},
+    {"x": 1.2,  "y": 2.05, "width": 1.1,  "height": 0.6},
+    {"x": 0.1,  "y": 2.65, "width": 1.1,  "height": 0.6},
+    {"x": 1.2,  "y": 2.65, "width": 1.1,  "height": 0.6},
     {"x": 5,    "y": 5,    "width": 1,    "height": 1,   "flags": 4}]},
   {"class": "DRAXELFRAME", "name": "Spoiled", "item": [{"width": 1, "height": 1}, {"width": 1, "height": 1, "content": [{"flags": 262144}]}]},
   {"class": "JOBTICKET", "name": "Labels", "item": {"flags": 512, "draxel_template_key": "Labels"}},
@@ -260,6 +264,8 @@ TEST_F(SheetServer, nobodyCancelsOrHoldsPagesOfOthersWithTheirSheetButAllCanRele
     EXPECT_EQ(setStatus(root, sheet, JOBSTATUS_HELD), 0);
     EXPECT_EQ(setStatus(anna, {{pages.ids[0]}}, JOBSTATUS_HELD), 0);
     EXPECT_EQ(idsIn(QUEUE_NEST).size(), 2u) << "on the sheet, Berta could release Anna's page";
+    EXPECT_NE(server.client("--user anna release nest </dev/null").find("belongs to somebody else"), std::string::npos);
+    EXPECT_NE(server.client("--user anna jobs nest </dev/null").find("waiting"), std::string::npos) << "her own page";
     EXPECT_EQ(setStatus(root, pages, JOBSTATUS_WAITING), 0);
     ASSERT_TRUE(waitUntil([&] { return idsIn(QUEUE_PRINT).size() == 1; }));
     EXPECT_EQ(anna.askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>(pages)}).ids.size(), 1u);
@@ -570,7 +576,12 @@ TEST_F(SheetServer, eachPageStandsInEveryFrameOfATemplate)
                               "CCCCMMMM..../"
                               "............/"
                               "CM..CCMM..../"  // cut by its frame, in the middle of its frame
-                              "CM..CCMM..../";
+                              "CM..CCMM..../"
+                              "CCMMMCCMM.../"  // frames that touch show no paper between them
+                              "CCMMMCCMM.../"
+                              "CCMMMCCMM.../"
+                              "CCMMMCCMM.../"
+                              "CCMMMCCMM.../";
     std::string second = sheet;
     std::ranges::replace(second, 'C', 'Y');
     print("labels.ps", {"CM", "YM"}, "--to Plain --ticket Labels --copies 2");
@@ -631,5 +642,5 @@ TEST_F(SheetServer, aTemplateThatCantBeUsedFailsTheJob)
 
     print("large.ps", {"CM"}, "--to Plain --media Sheet --ticket Labels");
     ASSERT_TRUE(listed("nest", "failed"));
-    EXPECT_NE(server.log().find("take 12 x 8 pixels, the sheet has 8 x 5"), std::string::npos);
+    EXPECT_NE(server.log().find("take 12 x 13 pixels, the sheet has 8 x 5"), std::string::npos);
 }

@@ -74,9 +74,11 @@ TEST_F(PdfFilter, drawsAPageAsFineAsThePlaceThatItIsToFill)
     }
     job.draxel_frame.emplace();  // on a template, only its frame counts
     std::vector<DRAWN> pages;
-    EXPECT_EQ(draw(pdf({{"", ""}}), pages), 1);
+    const char* const picture = "7.5 0 0 3.5 0 0 cm BI/W 1/H 1/CS/CMYK/BPC 8/F/AHx ID FF000000> EI";
+    EXPECT_EQ(draw(pdf({{"/MediaBox[0 0 7.5 3.5]", picture}}), pages), 1);
     ASSERT_EQ(pages.size(), 1u);
     EXPECT_EQ(pages[0].page.width, 8u);
+    EXPECT_EQ(pages[0].at(7, 0), (PIXEL{{255, 0, 0, 0}})) << "paper would show at the next frame";
 }
 
 TEST_F(PdfFilter, drawsPagesFineThoughHardlyAnythingIsLeftOfAnother)

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <map>
 #include <set>
 
@@ -19,40 +20,57 @@ namespace {
 
 const RIPJOBPAGE& pageOf(const KXJOB& job) { return *KXFindRipJobPageOfType(job.output_pages, PAGE_NEST); }
 
+// In inches. What is written with few decimals touches, too.
+bool touch(double start, double size, double other_start, double other_size)
+{
+    return std::abs(start + size - other_start) < 0.002 || std::abs(other_start + other_size - start) < 0.002;
+}
+
 // Where a page lies in one direction: in the middle of its frame, which cuts off what hangs over. A frame without a
-// size has the page's.
+// size has the page's. Where frames touch, a page that is only shorter because sizes are rounded covers its frame with
+// its last pixels repeated, so that no paper shows between them.
 struct STRETCH {
-    STRETCH(double frame_start, double frame_size, double resolution, unsigned page)
+    STRETCH(double frame_start, double frame_size, double resolution, unsigned page, bool touches)
     {
         const unsigned start = pixelsOnSheet(frame_start, resolution);
         const unsigned size = frame_size > 0 ? pixelsOnSheet(frame_start + frame_size, resolution) - start : page;
+        const double rounding = touches ? 1 + resolution / 72 / 2 : 0;  // a pixel, and half a point in the document
         count = std::min(size, page);
-        on_sheet = start + (size - count) / 2;
+        covered = size - count <= rounding ? size : count;
+        on_sheet = start + (size - covered) / 2;
         on_page = (page - count) / 2;
         frame_end = start + size;
     }
-    unsigned on_sheet, on_page, count, frame_end;  // pixels
+    unsigned on_sheet, on_page, count, covered, frame_end;  // pixels
 };
 
 // A frame with its page. The page's file is open only while the sheet's lines cross it.
 class PLACEDPAGE {
 public:
-    PLACEDPAGE(const DRAXELFRAME& frame, const RIPJOBPAGE& page)
-        : across(frame.x, frame.width, page.x_resolution, page.width),
-          down(frame.y, frame.height, page.y_resolution, page.height), page_(page)
+    PLACEDPAGE(const DRAXELFRAME& frame, const RIPJOBPAGE& page, const std::vector<DRAXELFRAME>& frames)
+        : across(frame.x, frame.width, page.x_resolution, page.width,
+                 std::ranges::any_of(
+                     frames, [&](const auto& other) { return touch(frame.x, frame.width, other.x, other.width); })),
+          down(frame.y, frame.height, page.y_resolution, page.height,
+               std::ranges::any_of(
+                   frames, [&](const auto& other) { return touch(frame.y, frame.height, other.y, other.height); })),
+          page_(page)
     {
     }
 
     int paint(const SCANLINEBUF& line, unsigned y)
     {
-        if (y < down.on_sheet || y >= down.on_sheet + down.count) return 0;
+        if (y < down.on_sheet || y >= down.on_sheet + down.covered) return 0;
         if (!file_ && !open(line)) return -1;
-        if (OVIMG_ReadScanlineSB(*file_, *line_, down.on_page + y - down.on_sheet)) return -1;
+        const unsigned row = y - down.on_sheet;
+        if (row < down.count && OVIMG_ReadScanlineSB(*file_, *line_, down.on_page + row)) return -1;
         const std::size_t sample = line.bytes_per_sample();
-        for (unsigned plane = 0; plane < line.channels; ++plane)
-            std::copy_n(line_->plane(plane) + across.on_page * sample, across.count * sample,
-                        line.plane(plane) + across.on_sheet * sample);
-        if (y + 1 == down.on_sheet + down.count) {
+        for (unsigned plane = 0; plane < line.channels; ++plane) {
+            std::uint8_t* const to = line.plane(plane) + across.on_sheet * sample;
+            std::copy_n(line_->plane(plane) + across.on_page * sample, across.count * sample, to);
+            for (std::size_t at = across.count * sample; at < across.covered * sample; ++at) to[at] = to[at - sample];
+        }
+        if (row + 1 == down.covered) {
             file_.reset();
             line_.reset();
         }
@@ -117,7 +135,8 @@ private:
     bool placePages()
     {
         const KXJOB& first = *sources[0];
-        for (const DRAXELFRAME& frame : draxelFramesFor(first, first.jobticket ? *first.jobticket : JOBTICKET())) {
+        const auto frames = draxelFramesFor(first, first.jobticket ? *first.jobticket : JOBTICKET());
+        for (const DRAXELFRAME& frame : frames) {
             const auto source = std::ranges::find_if(
                 sources, [&](const auto& job) { return showPageAlike(*job->draxel_frame, frame); });
             if (source == sources.end()) {
@@ -127,7 +146,7 @@ private:
                       first.name.c_str());
                 return false;
             }
-            placed_.emplace_back(frame, pageOf(**source));
+            placed_.emplace_back(frame, pageOf(**source), frames);
         }
         return !placed_.empty();
     }
