@@ -761,6 +761,19 @@ TEST_F(ImageFilter, printsNoMemoryInPlaceOfMissingLines)
     }
 }
 
+// That is the first error, which lists of jobs show.
+TEST_F(ImageFilter, saysInPlainWordsThatATiffIsCutShort)
+{
+    const std::string whole = tiffFile({.photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 8, .width = 300});
+    unsigned number = 950;
+    for (const std::size_t length : {whole.size() / 2, std::size_t{8}}) {
+        const KXLOGJOB log(++number);
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(whole.substr(0, length), pages), -1);
+        EXPECT_TRUE(errorsOfJob(number).starts_with("The picture is damaged")) << errorsOfJob(number);
+    }
+}
+
 TEST_F(ImageFilter, printsNoDamagedJpeg)
 {
     const std::string whole = texturedJpeg(256);

@@ -26,11 +26,12 @@ namespace {
 constexpr std::size_t LEAST_AHEAD = 4 << 20, MOST_AHEAD = 24 << 20;
 constexpr unsigned MOST_READERS = 8, MOST_PLANES = 64;
 
+// Whoever meets it says as an error what that means for the picture.
 int logError(TIFF*, void*, const char*, const char* format, va_list arguments)
 {
     char text[300];
     std::vsnprintf(text, sizeof text, format, arguments);
-    KXLOG(LOG_LEVEL_ERROR, "%s", text);
+    KXLOG(LOG_LEVEL_WARNING, "%s", text);
     return 1;
 }
 
@@ -55,7 +56,7 @@ int hearWarning(TIFF* file, void* damaged, const char*, const char* format, va_l
                                            "Improper JPEG strip/tile size", "Only decoded"};
     const bool lost = std::ranges::any_of(
         losses, [said = std::string_view(text)](std::string_view loss) { return said.starts_with(loss); });
-    if (lost && !static_cast<std::atomic<bool>*>(damaged)->exchange(true)) KXLOG(LOG_LEVEL_ERROR, "%s", text);
+    if (lost && !static_cast<std::atomic<bool>*>(damaged)->exchange(true)) KXLOG(LOG_LEVEL_WARNING, "%s", text);
     return 1;
 }
 
