@@ -95,7 +95,7 @@ protected:
 // A mixture, a picture's light and a spot colour on one page: none changes what the others print.
 TEST_F(Inks, areThoseThatTheDocumentAsksFor)
 {
-    const char* const white = R"('device_spots=[{"name": "White", "band_type": 8}]')";
+    const char* const white = R"('device_spots=[{"name": "White_1", "band_type": 8}]')";
     const SETUP setups[] = {
         {SCREENED, {"cmyk", {"Ink configuration=4 Colour + White"}}, "CMYKW", white},
         {SCREENED, {"cmyk", {"Ink configuration=6 Colour"}}, "CMYKOG", six_inks, "retain_black=on"},
@@ -123,7 +123,7 @@ TEST_F(Inks, areThoseThatTheDocumentAsksFor)
     const std::string spaces =
         "/ColorSpace<</S[/Separation/Sunset[/Lab<</WhitePoint[0.9642 1 0.8249]/Range[-128 127 -128 127]>>]"
         "<</FunctionType 2/Domain[0 1]/N 1/C0[100 0 0]/C1[65 70 80]>>]"
-        "/W[/Separation/White/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0 0]>>]"
+        "/W[/Separation/White_1/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0 0]>>]"
         "/L[/DeviceN[/Red/Green/Blue]/DeviceRGB 5 0 R]>>";
     std::ofstream(server.root / "patches.pdf")
         << document({drawing}, SIDE * std::size(patches), SIDE, spaces,
@@ -187,6 +187,10 @@ TEST_F(Inks, ofSpotColoursFollowTheListsOfTheSetupInLightToo)
         ASSERT_EQ(light.size(), 1u) << messages;
         EXPECT_GT(light[0][2], light[0][0]) << "blue, not red: " << list;
     }
+    std::ofstream(blue) << R"([{"source_name": "Brand", "name": "Bleu"}])";
+    server.client("change replace-colour-set Blue " + blue);
+    print({RGB, {"rgb"}, "", "", "replace_colours_key=Blue"}, 1);
+    EXPECT_THAT(messages, HasSubstr("how the colour \"Bleu\" is printed")) << "a name that is spelt wrong";
 }
 
 // A spot colour that looks like the paper can't be seen on it, and neither can its tints.

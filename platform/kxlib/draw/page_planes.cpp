@@ -189,6 +189,11 @@ void PAGEPLANES::defineSpots(std::vector<PLATE>& plates, const PAGESETUP& pagese
     for (PLATE& plate : plates) {
         take(plate, replacing, &KXCOMBOCOLOUR::source_name);
         if (plate.colour.channel >= SEP_EXTRA) take(plate, known, &KXCOMBOCOLOUR::name);
+        const bool has_ink = plate.colour.flags & COLOUR_NCOLOUR || plate.colour.device != CMYKCOLOUR{}.device;
+        if (plate.printer_inks && !has_ink)
+            KXLOG(LOG_LEVEL_WARNING,
+                  "No colour list of the set-up says how the colour \"%s\" is printed. Nothing is printed in its place",
+                  plate.colour.name.c_str());
     }
 }
 

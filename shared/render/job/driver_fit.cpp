@@ -12,6 +12,8 @@
 #include "shared/render/job/job_pagesetup.h"
 
 #include <algorithm>
+#include <cctype>
+#include <iterator>
 #include <sstream>
 #include <utility>
 
@@ -76,10 +78,22 @@ static bool takeOutMissingInks(PAGESETUP& pagesetup, const std::vector<std::stri
     return true;
 }
 
+// Whether one of the words in a colour's name is this one, as in "White_Underprint".
+static bool holdsWord(const std::string& colour, const char* word)
+{
+    std::string letters = colour;
+    std::ranges::replace_if(
+        letters, [](unsigned char c) { return c < 128 && !std::isalpha(c); }, ' ');
+    std::istringstream words(letters);
+    return std::any_of(std::istream_iterator<std::string>(words), {},
+                       [word](const std::string& each) { return isSameInkName(each, word); });
+}
+
 void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::vector<std::string>& colours)
 {
     constexpr std::pair<const char*, BANDTYPE> usual_names[] = {
-        {"White", BAND_WHITE}, {"Varnish", BAND_CLEAR}, {"Clear", BAND_CLEAR}, {"Metallic", BAND_METALLIC}};
+        {"White", BAND_WHITE},   {"Weiss", BAND_WHITE}, {"Weiß", BAND_WHITE},  {"Underbase", BAND_WHITE},
+        {"Varnish", BAND_CLEAR}, {"Lack", BAND_CLEAR},  {"Clear", BAND_CLEAR}, {"Metallic", BAND_METALLIC}};
     const bool holds_inks = isDraxelNestedKXJOB(job) || hasPlatesOfItsOwn(job, pagesetup);
     if (holds_inks || pagesetup.options2 & OPTION2_SCREENPRINT) return;
     std::vector<CMYKCOLOUR> spots = pagesetup.device_spots;
@@ -87,7 +101,7 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
     for (const std::string& colour : colours)
         for (const auto& [name, ink] : usual_names) {
             const auto isColour = [&](const CMYKCOLOUR& spot) { return isSameInkName(spot.name, colour); };
-            if (!isSameInkName(colour, name) || std::ranges::any_of(spots, isColour)) continue;
+            if (!holdsWord(colour, name) || std::ranges::any_of(spots, isColour)) continue;
             untied += (untied.empty() ? "" : ", ") + colour;
             spots.push_back({.name = colour, .band_type = ink});
         }
