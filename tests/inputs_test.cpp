@@ -199,6 +199,7 @@ TEST(Ipp, refusesWhatItCannotTake)
         {"no room, and the connection goes on", post("/", job + plot(9 << 20)) + post("/", job), {0x0505, 0}},
         {"the address names no printer", post("/", printJob("Nobody") + "data"), {NOT_FOUND}},
         {"too many copies", post("/P", printJob("P", ippAttribute(0x21, "copies", "\0\0\3\xe8"s)) + "data"), {0x040B}},
+        {"as many pages", post("/P", printJob("P", ippAttribute(0x21, "job-impressions", "\0\0\3\xe8"s))), {0}},
         {"the path names no printer", post("/printers/Nobody", job + "data"), {NOT_FOUND}},
         {"or one that is gone", post("/printers/P/260", printJob("P/260") + "data"), {NOT_FOUND}},
         {"no address", post("/P", ippRequest(2, "") + "data"), {NO_ANSWER}},

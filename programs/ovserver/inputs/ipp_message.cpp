@@ -24,7 +24,7 @@ static void takeAttribute(IPPREQUEST& request, std::uint32_t tag, const std::str
         const int number = static_cast<int>(bits);
         if (name == "job-id") request.job_id = number;
         if (name == "job-media-sheets") request.media_sheets = number;
-        if (name == "copies" || (name == "job-impressions" && request.copies == 0)) request.copies = number;
+        if (name == "copies") request.copies = number;
     } else if (tag == IPP_NAME || tag == IPP_NAME_WITH_LANGUAGE) {
         const std::string text = tag == IPP_NAME ? value : withoutLanguage(value);
         if (name == "job-name") request.job_name = cutText(text, longest_name);
