@@ -94,6 +94,7 @@ std::vector<std::string> preparation(const DRAWING& drawing)
         if (older_reader) parts.push_back(announceOnly(drawing.most_spots));
         if (newer_reader) parts.push_back(drawAllPlates(drawing.most_spots));
     } else if (drawing.bits == 16 && !drawing.blends_light) parts.push_back(announce_pages);
+    if (drawing.covers_edges) parts.push_back(cover_edges);
     if (!isForAScreen(drawing)) parts.push_back(keep_black_text);
     if (!isForAScreen(drawing) || drawing.blends_light) parts.push_back(tell_pictures);
     if (drawing.blends_light && newer_reader) parts.push_back(take_all_for_blending);

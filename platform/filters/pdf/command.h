@@ -22,6 +22,7 @@ struct DRAWING {
     std::string directory;  // of the job's own; the document, its profiles and "preload" lie there
     std::string document = "document", press_profile = "press.icc", rgb_profile = "rgb.icc";
     bool postscript = false, eps = false;
+    bool covers_edges = false;             // also where half a pixel belongs to the page
     bool tells_copies = false;             // that PostScript asks for; else each is drawn as a page of its own
     bool spots = false;                    // a plate for each spot colour
     unsigned most_spots = 60;              // in a document; further ones are drawn in the colour that it has for them

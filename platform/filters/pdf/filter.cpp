@@ -272,19 +272,6 @@ void drawForItsPlace(DRAWING& drawing, const std::vector<PDFPAGE>& pages, const 
     refine(drawing.y_resolution, enlarged.height);
 }
 
-// Ghostscript leaves a page's first line empty, and the last column of a picture as wide as the page, when exactly half
-// of them belongs to the page. Between the frames of a template that would be seen, so such a page is drawn larger by a
-// hundredth of a pixel.
-void coverEdges(DRAWING& drawing, const PDFPAGE& page)
-{
-    const auto cover = [](double& resolution, double inches) {
-        const double pixels = inches * resolution;
-        if (std::abs(pixels - std::floor(pixels) - 0.5) < 0.004) resolution *= 1 + 0.01 / pixels;
-    };
-    cover(drawing.x_resolution, page.width);
-    cover(drawing.y_resolution, page.height);
-}
-
 // Puts what Ghostscript reads into the job's directory.
 bool gatherFiles(READER& reader, const std::string& path)
 {
@@ -317,6 +304,7 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     drawing.bits = pagesetup.options3 & OPTION3_16BIT ? 16 : 8;
     drawing.postscript = job.type != JOBTYPE_PDF;
     drawing.eps = job.type == JOBTYPE_EPS;
+    drawing.covers_edges = job.draxel_frame.has_value();
     chooseColours(drawing, pagesetup);
     usePressProfile(*reader, pagesetup);
     const PAGERANGE range = pagesOfJob(job);
@@ -331,7 +319,6 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     reader->last = range.last;
     if (!drawing.postscript && !inspectDocument(*reader, job, pagesetup, object)) return nullptr;
     if (!for_template) drawForItsPlace(drawing, reader->pages, pagesetup);
-    if (job.draxel_frame && range.first <= reader->pages.size()) coverEdges(drawing, reader->pages[range.first - 1]);
     if (!gatherFiles(*reader, receivedFile(job).path)) return nullptr;
     if (job.type == JOBTYPE_POSTSCRIPT) {
         reader->promised = pagesOfCutFile(receivedFile(job).path);

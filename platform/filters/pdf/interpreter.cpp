@@ -62,6 +62,20 @@ const char* const keep_eps_corner = R"(
     } if
 } bind >> setpagedevice)";
 
+// Where a page ends in the middle of a pixel, Ghostscript leaves its first line empty, and the last column of a picture
+// as wide as the page. So the page may begin above its first line, and such a page is drawn larger by a hundredth of a
+// pixel. Others aren't: their lines would get thicker.
+const char* const cover_edges = R"(
+/Enlarge {  % pixels -> scale
+    dup dup floor sub 0.5 sub abs 0.004 lt { 0.01 exch div 1 add } { pop 1 } ifelse
+} bind def
+/CoverEdges {  % ->
+    currentpagedevice /PageSize get aload pop dtransform
+    abs //Enlarge exec exch abs //Enlarge exec exch scale
+} bind def
+<< /.HWMargins [ 0 0 0 -1 ]
+   /Install [ currentpagedevice /Install get /exec load /CoverEdges load /exec load ] cvx >> setpagedevice)";
+
 // So text stays sharp. In pictures and areas the other inks make black deeper. As an argument, this would hold for the
 // first page only.
 const char* const keep_black_text = "<< /TextKPreserve 1 >> setpagedevice";

@@ -11,6 +11,7 @@ namespace interpreter {
 extern const char* const
     announce_pages;  // says each page's size before its first byte: the plain 16-bit device doesn't
 extern const char* const keep_eps_corner;  // where an EPS file's comments name spot colours
+extern const char* const cover_edges;      // between the frames of a template no paper shows; behind keep_eps_corner
 extern const char* const keep_black_text;  // black text is black ink alone
 extern const char* const tell_pictures;    // where pages end up in inks: their greys are converted apart
 extern const char* const tell_copies;      // that PostScript asks for, of each page; it is drawn once

@@ -74,11 +74,36 @@ TEST_F(PdfFilter, drawsAPageAsFineAsThePlaceThatItIsToFill)
     }
     job.draxel_frame.emplace();  // on a template, only its frame counts
     std::vector<DRAWN> pages;
-    const char* const picture = "7.5 0 0 3.5 0 0 cm BI/W 1/H 1/CS/CMYK/BPC 8/F/AHx ID FF000000> EI";
-    EXPECT_EQ(draw(pdf({{"/MediaBox[0 0 7.5 3.5]", picture}}), pages), 1);
+    EXPECT_EQ(draw(pdf({{"", ""}}), pages), 1);
     ASSERT_EQ(pages.size(), 1u);
     EXPECT_EQ(pages[0].page.width, 8u);
-    EXPECT_EQ(pages[0].at(7, 0), (PIXEL{{255, 0, 0, 0}})) << "paper would show at the next frame";
+}
+
+TEST_F(PdfFilter, coversHalfPixelsAtTheEdgesOfAPageForATemplate)
+{
+    job.draxel_frame.emplace();
+    const std::string picture = "15 7 scale 1 1 8 [1 0 0 1 0 0] {<FF000000>} false 4 colorimage showpage\n";
+    const struct {
+        const char* what;
+        std::string document;
+    } cases[] = {
+        {"PDF", pdf({{"/MediaBox[0 0 15 7]", "15 0 0 7 0 0 cm BI/W 1/H 1/CS/CMYK/BPC 8/F/AHx ID FF000000> EI"}})},
+        {"PostScript", "%!PS\n<</PageSize [15 7]>> setpagedevice " + picture},
+        {"EPS", "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 25 17\n%%EndComments\n10 10 translate " + picture},
+        {"EPS with a spot colour",
+         "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 10 25 17\n%%DocumentCustomColors: (Gold)\n%%EndComments\n"
+         "10 10 translate " +
+             picture},
+    };
+    for (const auto& c : cases) {
+        job.type = JOBTYPE_UNKNOWN;
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(c.document, pages, 36, 36), 1) << c.what;
+        ASSERT_EQ(pages.size(), 1u) << c.what;
+        EXPECT_EQ(std::pair(pages[0].page.width, pages[0].page.height), std::pair(8u, 4u)) << c.what;
+        for (const auto& [x, y] : {std::pair(0u, 0u), {7, 0}, {0, 3}, {7, 3}})
+            EXPECT_EQ(pages[0].at(x, y).values[0], 255u) << c.what << ' ' << x << ' ' << y;
+    }
 }
 
 TEST_F(PdfFilter, drawsPagesFineThoughHardlyAnythingIsLeftOfAnother)
