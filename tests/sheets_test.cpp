@@ -53,10 +53,11 @@ const std::string printers = R"([
     {"x": 0,    "y": 0.75, "width": 2,    "height": 0.5, "x_scale": 2},
     {"x": 0,    "y": 1.5,  "width": 0.5,  "height": 0.5},
     {"x": 0.75, "y": 1.5,  "width": 1.5,  "height": 0.5},
-    {"x": 0.1,  "y": 2.05, "width": 1.1,  "height": 0.6},
-    {"x": 1.2,  "y": 2.05, "width": 1.1,  "height": 0.6},
-    {"x": 0.1,  "y": 2.65, "width": 1.1,  "height": 0.6},
-    {"x": 1.2,  "y": 2.65, "width": 1.1,  "height": 0.6},
+    {"x": 0.1,    "y": 2.05, "width": 1.0245, "height": 0.6},
+    {"x": 1.1255, "y": 2.05, "width": 1.0745, "height": 0.6},
+    {"x": 0.1,    "y": 2.65, "width": 1.0245, "height": 0.6},
+    {"x": 1.1255, "y": 2.65, "width": 1.0745, "height": 0.6},
+    {"x": 0,    "y": 3.5,  "width": 1.25, "height": 0.5},
     {"x": 5,    "y": 5,    "width": 1,    "height": 1,   "flags": 4}]},
   {"class": "DRAXELFRAME", "name": "Spoiled", "item": [{"width": 1, "height": 1}, {"width": 1, "height": 1, "content": [{"flags": 262144}]}]},
   {"class": "JOBTICKET", "name": "Labels", "item": {"flags": 512, "draxel_template_key": "Labels"}},
@@ -581,7 +582,10 @@ TEST_F(SheetServer, eachPageStandsInEveryFrameOfATemplate)
                               "CCMMMCCMM.../"
                               "CCMMMCCMM.../"
                               "CCMMMCCMM.../"
-                              "CCMMMCCMM.../";
+                              "CCMMMCCMM.../"
+                              "............/"
+                              "CCMM......../"  // none begins beside its end
+                              "CCMM......../";
     std::string second = sheet;
     std::ranges::replace(second, 'C', 'Y');
     print("labels.ps", {"CM", "YM"}, "--to Plain --ticket Labels --copies 2");
@@ -602,6 +606,13 @@ TEST_F(SheetServer, eachPageStandsInEveryFrameOfATemplate)
         server.client("print --to Plain --ticket Labels '" + (server.root / "told.ps").string() + "'");
     EXPECT_NE(told.find("told is laid out on its template"), std::string::npos) << told;
     EXPECT_EQ(told.find("no longer known"), std::string::npos) << told;
+    prints(1);
+
+    std::ofstream(server.root / "border.ps") << "%!PS\n<</PageSize [72 36]>> setpagedevice\n"
+                                                "1 0 0 0 setcmykcolor 0 0 72 36 rectfill\n"
+                                                "0 1 0 0 setcmykcolor 54 0 18 36 rectfill showpage\n";
+    server.client("print --no-wait --to Plain --ticket Labels '" + (server.root / "border.ps").string() + "'");
+    EXPECT_NE(pictures(1, 12).begin()->find("/CCCCMCCCM.../"), std::string::npos) << "a line at the edge gets thicker";
 }
 
 TEST_F(SheetServer, aPageOnATemplateAnswersToTheNumberThatItCameWith)
@@ -642,5 +653,5 @@ TEST_F(SheetServer, aTemplateThatCantBeUsedFailsTheJob)
 
     print("large.ps", {"CM"}, "--to Plain --media Sheet --ticket Labels");
     ASSERT_TRUE(listed("nest", "failed"));
-    EXPECT_NE(server.log().find("take 12 x 13 pixels, the sheet has 8 x 5"), std::string::npos);
+    EXPECT_NE(server.log().find("take 12 x 16 pixels, the sheet has 8 x 5"), std::string::npos);
 }

@@ -20,21 +20,36 @@ namespace {
 
 const RIPJOBPAGE& pageOf(const KXJOB& job) { return *KXFindRipJobPageOfType(job.output_pages, PAGE_NEST); }
 
-// In inches. What is written with few decimals touches, too.
-bool touch(double start, double size, double other_start, double other_size)
+// A frame in one direction, in inches.
+struct SPAN {
+    double start, end;
+    bool touches = false;
+};
+
+// What is written with few decimals touches, too: such a frame ends where the next one begins.
+SPAN spanOf(const DRAXELFRAME& frame, const std::vector<DRAXELFRAME>& frames, double DRAXELFRAME::*start,
+            double DRAXELFRAME::*size, double DRAXELFRAME::*side, double DRAXELFRAME::*side_size)
 {
-    return std::abs(start + size - other_start) < 0.002 || std::abs(other_start + other_size - start) < 0.002;
+    const auto touch = [](double end, double other_start) { return std::abs(end - other_start) < 0.002; };
+    SPAN span{frame.*start, frame.*start + frame.*size};
+    for (const DRAXELFRAME& other : frames) {
+        if (frame.*side > other.*side + other.*side_size || other.*side > frame.*side + frame.*side_size) continue;
+        const bool next = touch(span.end, other.*start);
+        if (next) span.end = other.*start;
+        span.touches |= next || touch(other.*start + other.*size, span.start);
+    }
+    return span;
 }
 
 // Where a page lies in one direction: in the middle of its frame, which cuts off what hangs over. A frame without a
-// size has the page's. Where frames touch, a page that is only shorter because sizes are rounded covers its frame with
-// its last pixels repeated, so that no paper shows between them.
+// size has the page's. Where frames touch, a page that is only shorter because sizes are rounded covers its frame, so
+// that no paper shows between them: some of its pixels stand there twice, far from each other.
 struct STRETCH {
-    STRETCH(double frame_start, double frame_size, double resolution, unsigned page, bool touches)
+    STRETCH(const SPAN& frame, double resolution, unsigned page)
     {
-        const unsigned start = pixelsOnSheet(frame_start, resolution);
-        const unsigned size = frame_size > 0 ? pixelsOnSheet(frame_start + frame_size, resolution) - start : page;
-        const double rounding = touches ? 1 + resolution / 72 / 2 : 0;  // a pixel, and half a point in the document
+        const unsigned start = pixelsOnSheet(frame.start, resolution);
+        const unsigned size = frame.end > frame.start ? pixelsOnSheet(frame.end, resolution) - start : page;
+        const double rounding = frame.touches ? 1 + resolution / 72 / 2 : 0;  // a pixel and half a point
         count = std::min(size, page);
         covered = size - count <= rounding ? size : count;
         on_sheet = start + (size - covered) / 2;
@@ -48,12 +63,10 @@ struct STRETCH {
 class PLACEDPAGE {
 public:
     PLACEDPAGE(const DRAXELFRAME& frame, const RIPJOBPAGE& page, const std::vector<DRAXELFRAME>& frames)
-        : across(frame.x, frame.width, page.x_resolution, page.width,
-                 std::ranges::any_of(
-                     frames, [&](const auto& other) { return touch(frame.x, frame.width, other.x, other.width); })),
-          down(frame.y, frame.height, page.y_resolution, page.height,
-               std::ranges::any_of(
-                   frames, [&](const auto& other) { return touch(frame.y, frame.height, other.y, other.height); })),
+        : across(spanOf(frame, frames, &DRAXELFRAME::x, &DRAXELFRAME::width, &DRAXELFRAME::y, &DRAXELFRAME::height),
+                 page.x_resolution, page.width),
+          down(spanOf(frame, frames, &DRAXELFRAME::y, &DRAXELFRAME::height, &DRAXELFRAME::x, &DRAXELFRAME::width),
+               page.y_resolution, page.height),
           page_(page)
     {
     }
@@ -63,12 +76,17 @@ public:
         if (y < down.on_sheet || y >= down.on_sheet + down.covered) return 0;
         if (!file_ && !open(line)) return -1;
         const unsigned row = y - down.on_sheet;
-        if (row < down.count && OVIMG_ReadScanlineSB(*file_, *line_, down.on_page + row)) return -1;
+        const auto row_on_page = unsigned((2 * std::uint64_t{row} + 1) * down.count / (2 * down.covered));
+        if (OVIMG_ReadScanlineSB(*file_, *line_, down.on_page + row_on_page)) return -1;
         const std::size_t sample = line.bytes_per_sample();
+        const unsigned twice = across.covered - across.count;  // pixels
         for (unsigned plane = 0; plane < line.channels; ++plane) {
+            const std::uint8_t* const from = line_->plane(plane) + across.on_page * sample;
             std::uint8_t* const to = line.plane(plane) + across.on_sheet * sample;
-            std::copy_n(line_->plane(plane) + across.on_page * sample, across.count * sample, to);
-            for (std::size_t at = across.count * sample; at < across.covered * sample; ++at) to[at] = to[at - sample];
+            for (unsigned part = 0; part <= twice; ++part) {
+                const unsigned x = part * across.count / (twice + 1);
+                std::copy_n(from + x * sample, (across.count - x) * sample, to + (x + part) * sample);
+            }
         }
         if (row + 1 == down.covered) {
             file_.reset();
