@@ -63,16 +63,14 @@ std::shared_ptr<const KXJOB> ownRecord(KXJOB job, const JOBROW& row)
     return std::shared_ptr<const KXJOB>(new KXJOB(std::move(job)));
 }
 
-// Those in front stand in the order of their numbers. What is ready to be printed stands in the order in which the
-// documents came, since some take longer to draw than others.
+// Those in front stand in the order of their numbers.
 std::int64_t placeFor(const JOBROW& row, bool in_front)
 {
     constexpr std::int64_t before_others = before_all_jobs / 2;
     if (in_front) return before_others + row.id;
     if (row.queue != QUEUE_PRINT) return ++q.last;
-    // A sheet of several documents has a number of its own, and comes with the first of them.
-    const auto first = row.pages.empty() ? std::nullopt : rowOf(row.pages.front());
-    return first ? first->document : row.document;
+    const std::lock_guard lock(q.mutex);
+    return placeToPrint(row);
 }
 
 // What is on disk now. With `mutex` held.

@@ -68,8 +68,9 @@ void KXJobSetPercentageProcessTimeAndFlags(unsigned id, unsigned percent, std::i
 inline constexpr KXQUEUE along_its_route{~0u}, out_of_the_queues{~1u};
 struct KXJOBCHANGE {
     unsigned id = 0;
-    // Where it goes; one that was worked on arrives waiting. It stands at the end, and a page that is imaged again in
-    // front. 0: it keeps its place. On a render slave jobs stay where they are.
+    // Where it goes; one that was worked on arrives waiting. It stands at the end, but in the print queue where its
+    // document belongs, and a page that is imaged again in front. 0: it keeps its place. On a render slave jobs stay
+    // where they are.
     KXQUEUE to = {};
     KXJOBEDIT edit = {};
     std::shared_ptr<const KXJOB> seen = {};  // given: only if it stands there as it was, and nobody works on it

@@ -228,6 +228,14 @@ void jobqueue::keep(ENTRY& entry, const std::shared_ptr<const KXJOB>& record)
     entry.record = !isFinished(entry.row.queue) || !q.unwritten.empty() ? record : nullptr;
 }
 
+// What is ready to be printed stands in the order in which the documents came, since some take longer to draw than
+// others. A sheet of several documents has a number of its own, and comes with the first of them.
+std::int64_t jobqueue::placeToPrint(const JOBROW& row)
+{
+    const ENTRY* const first = row.pages.empty() ? nullptr : entryOf(row.pages.front());
+    return first ? first->row.document : row.document;
+}
+
 std::optional<JOBROW> jobqueue::rowOf(unsigned id)
 {
     const std::lock_guard lock(q.mutex);

@@ -136,11 +136,12 @@ struct JOBQUEUE : LISTS {
 };
 extern JOBQUEUE& q;
 
-// lists.cpp. The first four need `mutex`, the others take it or don't need it.
+// lists.cpp. The first five need `mutex`, the others take it or don't need it.
 ENTRY* entryOf(unsigned id);  // null: there is no such job
 void list(const JOBROW& row);
 void unlist(const JOBROW& row);
 void keep(ENTRY& entry, const std::shared_ptr<const KXJOB>& record);
+std::int64_t placeToPrint(const JOBROW& row);
 std::optional<JOBROW> rowOf(unsigned id);
 std::shared_ptr<const KXJOB> recordOf(unsigned id);  // with all that the row says; null: there is no such job
 std::vector<unsigned> pagesOf(const KXJOB& sheet);   // the jobs that stand on it; other jobs have none

@@ -211,14 +211,17 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
         const std::lock_guard inner(q.mutex);
         q.jobs.reserve(rows.size());
         for (JOBROW& row : rows) {
-            // Earlier versions gave higher places, and later documents would overtake these.
-            if (row.queue == QUEUE_PRINT) row.position = std::min<std::int64_t>(row.position, row.document);
             const bool is_sheet = row.queue == QUEUE_PRINT && row.received.empty();
             if (const auto sheet = is_sheet ? q.file.read(row.id) : nullptr) row.pages = pagesOf(*sheet);
             ENTRY& entry = q.jobs[row.id];
             entry.row = row;
             // The record tells the progress of the step before.
             if (!isFinished(row.queue) && row.status != JOBSTATUS_AVAILABLE) entry.percent = 0;
+        }
+        for (JOBROW& row : rows) {
+            // Earlier versions printed what was ready first.
+            if (row.queue == QUEUE_PRINT && row.position >= 0) row.position = placeToPrint(row);
+            q.jobs.at(row.id).row.position = row.position;
             list(row);
             q.last = std::max(q.last, row.position);
         }

@@ -310,6 +310,9 @@ TEST_F(Jobs, ofAnEarlierVersionFindTheirDocument)
     for (unsigned id = 1; id <= 4; ++id)
         KXJobAddToQueue(id == 4 ? jobIn(QUEUE_PRINT, 4)
                                 : withFile(jobIn(QUEUE_PRINT, id), id == 2 ? "spool/poster" : "spool/book", 7));
+    KXJOB sheet = jobIn(QUEUE_PRINT, 5);  // of several documents
+    sheet.output_pages = {{.type = PAGE_NEST, .page_number = 2}, {.type = PAGE_NEST, .page_number = 4}};
+    KXJobAddToQueue(sheet);
     KXShutdownJobQueue();
     {
         SQLCONNECTION database;
@@ -323,7 +326,7 @@ TEST_F(Jobs, ofAnEarlierVersionFindTheirDocument)
     ASSERT_EQ(KXInitialiseJobQueue({}), 0);
     std::vector<unsigned> documents;
     for (const auto& job : KXJobGetGenericQueue(QUEUE_PRINT)) documents.push_back(job->document);
-    EXPECT_EQ(documents, (std::vector{1u, 1u, 2u, 4u}));
+    EXPECT_EQ(documents, (std::vector{1u, 1u, 2u, 5u, 4u}));
 }
 
 // What a caller was told is on disk, whenever the process is killed.
