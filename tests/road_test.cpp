@@ -299,6 +299,28 @@ TEST_F(Road, fillsItsSlotsHoldsCancelsAndTriesAgain)
     EXPECT_EQ(ghostscripts().size(), 0u);
 }
 
+TEST_F(Road, whatIsReleasedTogetherIsPrintedInTheOrderInWhichItCame)
+{
+    constexpr std::size_t posters = 100;
+    start();
+    server.client("switch Local off");
+    const unsigned book = submit("Local", "book", std::string(waits_until_it_grows) + "showpage\n");
+    for (std::size_t i = 0; i < posters; ++i) submit("Local", "poster", "a plot");
+    ASSERT_TRUE(waitUntil([&] { return ids(QUEUE_PRINT).size() == posters; })) << server.client("jobs");
+    letGrow(book);  // its second page gets a higher number than the posters have
+    ASSERT_TRUE(waitUntil([&] { return ids(QUEUE_PRINT).size() == posters + 2; })) << server.client("jobs");
+    std::vector<unsigned> ready = ids(QUEUE_PRINT);
+    EXPECT_EQ(ready[0], book);
+    server.client("hold print");
+    server.client("switch Local on");
+    ready.erase(ready.begin());
+    std::string numbers;
+    for (const unsigned id : ready) numbers = ' ' + std::to_string(id) + numbers;
+    EXPECT_EQ(server.client("release" + numbers), "");
+    ASSERT_TRUE(waitUntil([&] { return ids(QUEUE_DONE).size() == ready.size(); })) << server.client("jobs");
+    EXPECT_EQ(ids(QUEUE_DONE), ready);
+}
+
 TEST_F(Road, cancelsAJobInTheMomentThatItLeavesItsSlot)
 {
     start();

@@ -312,6 +312,16 @@ int KXSyncJobs()
 
 int KXJobUpdate(unsigned id, const KXJOBEDIT& edit) { return KXJobsChange({{.id = id, .edit = edit}}); }
 
+int KXJobsUpdate(const std::set<unsigned>& ids, const KXJOBEDIT& edit)
+{
+    return change([&] {
+        CHANGES all;
+        for (const unsigned id : ids)
+            if (const auto job = recordOf(id)) all[id] = changeOf(*job, {}, edit);
+        return commit(std::move(all));
+    });
+}
+
 int KXJobSetStatus(unsigned id, JOBSTATUS status)
 {
     return change([&] {

@@ -39,6 +39,8 @@ using KXJOBEDIT = std::function<void(KXJOB& job)>;
 int KXJobAddToQueue(KXJOB job, bool front = false);
 // From here on a change is never refused for want of space: on a full disk it holds in memory and is written later.
 int KXJobUpdate(unsigned id, const KXJOBEDIT& edit);  // keeps queue and place; -1: the job is gone
+// The same for several. Whoever looks for his next job sees all of them changed or none. One that is gone is left out.
+int KXJobsUpdate(const std::set<unsigned>& ids, const KXJOBEDIT& edit);
 // Begins a step: the job becomes active, and while it is, only its worker changes it; a client may still send the
 // results of its chart. Gives the job as it is now. Null: it no longer waits in the queue where it was seen. Who has
 // added an active job takes it in the same way.

@@ -397,21 +397,20 @@ REPLY setJobStatus(REQUEST& request)
         if (failed && failed->status == JOBSTATUS_FAILED && isForFormerDriver(*failed)) for_former_driver.push_back(id);
     }
     for (const auto& [id, why] : renderAgain(for_former_driver)) left[id] = why;
-    for (const unsigned id : changing) {
-        if (std::ranges::count(for_former_driver, id) > 0) continue;
-        KXJobUpdate(id, [&](KXJOB& job) {
-            // A set-up that was mended meanwhile counts, unless the page is rendered already.
-            if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER)) {
-                job.pagesetup.reset();
-                job.media.reset();
-                renewTicket(job);
-            }
-            const bool is_ready = !hold && job.status == JOBSTATUS_AVAILABLE;  // released, an asset would be drawn anew
-            if (job.status == JOBSTATUS_ACTIVE || is_ready || hasEnded(job)) return;  // it is left alone
-            job.status = static_cast<JOBSTATUS>(status->value);
-            job.waits_for.clear();
-        });
-    }
+    for (const unsigned id : for_former_driver) changing.erase(id);
+    // At once, or a printer that waits would begin with the first one that is released.
+    KXJobsUpdate(changing, [&](KXJOB& job) {
+        // A set-up that was mended meanwhile counts, unless the page is rendered already.
+        if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER)) {
+            job.pagesetup.reset();
+            job.media.reset();
+            renewTicket(job);
+        }
+        const bool is_ready = !hold && job.status == JOBSTATUS_AVAILABLE;  // released, an asset would be drawn anew
+        if (job.status == JOBSTATUS_ACTIVE || is_ready || hasEnded(job)) return;  // it is left alone
+        job.status = static_cast<JOBSTATUS>(status->value);
+        job.waits_for.clear();
+    });
     for (const auto& [id, places] : placesOf(ids)) {
         const auto isLeft = [&](const KXJOB& place) { return hold && place.status <= JOBSTATUS_WAITING; };
         if (const char* const why = whyCopiesAreLeft(id, places, isLeft)) left[id] = why;
