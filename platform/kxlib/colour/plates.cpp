@@ -35,6 +35,11 @@ namespace {
 constexpr BANDTYPE process[] = {BAND_CYAN, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK},
                    lights[] = {BAND_RED, BAND_RGB_GREEN, BAND_BLUE};
 
+bool isLight(const PROFILE& profile)
+{
+    return profile.colourspace == cmsSigRgbData || profile.colourspace == cmsSigGrayData;
+}
+
 // Which plates go through the profile together: for each of its channels the plate, or -1.
 std::optional<std::vector<int>> platesOfProfile(const PLATESREQUEST& request, unsigned channels)
 {
@@ -175,16 +180,15 @@ void merge(Sample* to, const Sample* second, const std::uint8_t* mask1, const st
         }
 }
 
-// What a solid adds to paper that is there already.
-double beyondPaper(double solid, double paper, bool light)
-{
-    return light ? std::min(1.0, solid / paper) : 1 - std::min(1.0, (1 - solid) / (1 - paper));
-}
-
-// What the solids of plates look like in the output's channels, from 0 to 1.
+// What the solids of plates add to the line in the output's channels, from 0 to 1.
 class SOLIDS {
 public:
-    SOLIDS(PROFILEPOINTER output, const PLATESREQUEST& request) : output_(std::move(output)), request_(request) {}
+    // `press`: the profile whose paper colours in L*a*b* were measured on; null: none
+    SOLIDS(PROFILEPOINTER output, const PROFILEPOINTER& press, const PLATESREQUEST& request)
+        : output_(std::move(output)), request_(request)
+    {
+        if (const auto paper = press ? paperOf(*press) : std::nullopt) paper_ = convert(*paper);
+    }
 
     std::vector<double> of(const CMYKCOLOUR& colour)
     {
@@ -205,27 +209,43 @@ public:
             const std::string& own = request_.cmyk_profile.empty() ? request_.press_profile : request_.cmyk_profile;
             if (to_cmyk && own.empty()) return {cmyk.begin(), cmyk.end()};
             const bool usable = ICCColourspaceFromFile(own) == cmsSigCmykData;
-            return convert(cmyk_, cmsSigCmykData, usable ? own : defaultMatchProfile(), cmyk);
+            const std::string profile = usable ? own : defaultMatchProfile();
+            return withoutPaper(convert(cmyk_, cmsSigCmykData, profile, cmyk),
+                                convert(cmyk_, cmsSigCmykData, profile, std::array<double, 4>{}));
         }
         if (has_lab && colour.L == 0 && colour.a == 0 && colour.b == 0)
             KXLOG(LOG_LEVEL_WARNING, "Nothing says what the colour \"%s\" looks like. It is taken for black",
                   colour.name.c_str());
         const CMYKCOLOUR paper{.L = 100};  // no ink of a press
         const CMYKCOLOUR usual = has_lab ? colour : KXBandTypeToColour(colour.band_type).value_or(paper);
-        return convert(lab_, cmsSigLabData, {},
-                       std::array{usual.L / 100, (usual.a + 128) / 255, (usual.b + 128) / 255});
+        return withoutPaper(convert({usual.L, usual.a, usual.b}), paper_);
     }
 
 private:
+    // The absolute intent shows the paper of a press in each of its colours, but the line has it already.
+    std::vector<double> withoutPaper(std::vector<double> solid, const std::vector<double>& paper) const
+    {
+        if (request_.intent != INTENT_ABSOLUTE_COLORIMETRIC) return solid;
+        for (std::size_t k = 0; k < std::min(solid.size(), paper.size()); ++k)
+            solid[k] = isLight(*output_) ? std::min(1.0, solid[k] / paper[k])
+                                         : std::max(0.0, (solid[k] - paper[k]) / (1 - paper[k]));
+        return solid;
+    }
+    std::vector<double> convert(const cmsCIELab& lab)
+    {
+        return convert(lab_, cmsSigLabData, {}, std::array{lab.L / 100, (lab.a + 128) / 255, (lab.b + 128) / 255});
+    }
     std::vector<double> convert(std::unique_ptr<EXACTTRANSFORM>& transform, unsigned source, const std::string& profile,
                                 std::span<const double> colour)
     {
         if (!transform) {
             auto from = source == cmsSigLabData ? labProfile() : profile.empty() ? srgbProfile() : openProfile(profile);
             if (!from) return {};
+            // colours in RGB hold no paper
+            const bool relative = source == cmsSigRgbData && request_.intent == INTENT_ABSOLUTE_COLORIMETRIC;
             transform = EXACTTRANSFORM::make({.source = source,
                                               .destination = output_->colourspace,
-                                              .intent = request_.intent,
+                                              .intent = relative ? INTENT_RELATIVE_COLORIMETRIC : request_.intent,
                                               .black_point = request_.black_point,
                                               .white_point = request_.white_point},
                                              std::move(from), output_);
@@ -243,6 +263,7 @@ private:
     const PROFILEPOINTER output_;
     const PLATESREQUEST& request_;
     std::unique_ptr<EXACTTRANSFORM> lab_, rgb_, cmyk_;
+    std::vector<double> paper_;  // of the press, in the output's channels
 };
 
 }  // namespace
@@ -255,7 +276,7 @@ std::unique_ptr<PLATESRENDERER> KX_PlatesRendererInitCMYKCOLOUR(const PLATESREQU
     renderer->bits = request.bits;
     renderer->outputs = numActualsChannelsFromIccColourspace(output->colourspace);
     renderer->light_plates = request.rgb_plates;
-    renderer->light_output = output->colourspace == cmsSigRgbData || output->colourspace == cmsSigGrayData;
+    renderer->light_output = isLight(*output);
     renderer->paint_over = request.paint_over;
     renderer->adds = imagingSettings().old_merging;
     renderer->curves = request.dotgain;
@@ -283,22 +304,12 @@ std::unique_ptr<PLATESRENDERER> KX_PlatesRendererInitCMYKCOLOUR(const PLATESREQU
         for (const int plate : renderer->together)
             if (plate >= 0) painted[static_cast<std::size_t>(plate)] = false;
     }
-    SOLIDS solids(output, request);
-    // The absolute intent shows the press's paper, in the converted process plates and again in each solid but those
-    // given in RGB, which knows of no paper.
     const bool shows_paper = request.intent == INTENT_ABSOLUTE_COLORIMETRIC && !input.empty();
-    const auto press = shows_paper ? openProfile(input) : nullptr;
-    std::vector<double> paper;
-    if (const auto lab = press ? paperOf(*press) : std::nullopt)
-        paper = solids.of({.flags = COLOUR_LAB, .L = lab->L, .a = lab->a, .b = lab->b});
+    SOLIDS solids(output, shows_paper ? openProfile(input) : nullptr, request);
     for (unsigned plate = 0; plate < request.colours.size(); ++plate) {
         if (!painted[plate]) continue;
-        const CMYKCOLOUR& colour = request.colours[plate];
-        auto solid = solids.of(colour);
+        auto solid = solids.of(request.colours[plate]);
         if (solid.empty()) return nullptr;
-        const bool has_paper = !(colour.flags & COLOUR_RGB) || colour.L != 0;
-        for (std::size_t k = 0; has_paper && k < paper.size(); ++k)
-            solid[k] = beyondPaper(solid[k], paper[k], renderer->light_output);
         renderer->paints.push_back({plate, std::move(solid)});
     }
     return renderer;

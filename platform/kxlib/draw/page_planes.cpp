@@ -16,7 +16,6 @@
 #include <cstring>
 #include <iterator>
 #include <numeric>
-#include <tuple>
 
 namespace {
 
@@ -79,27 +78,9 @@ std::vector<std::uint8_t> coverageOf(const CMYKCOLOUR& colour)
     return coverage;
 }
 
-// L*a*b* of the press's paper, which proofs show; none for other prints.
-std::optional<cmsCIELab> shownPaper(const PAGESETUP& pagesetup, const std::string& press_profile)
+bool showsPressPaper(const PAGESETUP& pagesetup)
 {
-    const bool is_proof =
-        pagesetup.options2 & OPTION2_COLOUR_MANAGEMENT && pagesetup.intent == INTENT_ABSOLUTE_COLORIMETRIC;
-    const auto press = is_proof ? openProfile(press_profile) : nullptr;
-    return press ? paperOf(*press) : std::nullopt;
-}
-
-// Leaves of a colour in L*a*b* what its ink adds to the paper: nothing where that is darker.
-void takePaperAway(CMYKCOLOUR& colour, const cmsCIELab& paper)
-{
-    const cmsCIELab whole{colour.L, colour.a, colour.b};
-    if (whole.L == 0) return;
-    cmsCIEXYZ white, seen;
-    cmsLab2XYZ(nullptr, &white, &paper);
-    cmsLab2XYZ(nullptr, &seen, &whole);
-    seen = {std::min(seen.X, white.X), std::min(seen.Y, white.Y), std::min(seen.Z, white.Z)};
-    cmsCIELab rest;
-    cmsXYZ2Lab(&white, &rest, &seen);
-    std::tie(colour.L, colour.a, colour.b) = std::tie(rest.L, rest.a, rest.b);
+    return pagesetup.options2 & OPTION2_COLOUR_MANAGEMENT && pagesetup.intent == INTENT_ABSOLUTE_COLORIMETRIC;
 }
 
 // How much of each ink the printer needs for the tints of a colour in L*a*b*. None: its profile is for other inks.
@@ -290,7 +271,7 @@ bool PAGEPLANES::paint(const std::vector<PLATE>& spots, const PAGESETUP& pageset
     PLATESREQUEST request{.output_profile = cmykProfile(), .bits = source_.bits, .paint_over = true};
     if (own_profile_ && own_profile_->path.empty()) return false;  // no room: another profile would change the colours
     if (own_profile_) request.cmyk_profile = press_profile_;
-    const auto paper = shownPaper(pagesetup, request.output_profile);
+    if (showsPressPaper(pagesetup)) request.intent = INTENT_ABSOLUTE_COLORIMETRIC;
     for (const PLATE& spot : spots) {
         painted_.push_back(spot.plane);
         CMYKCOLOUR& colour = request.colours.emplace_back(spot.colour);
@@ -299,7 +280,6 @@ bool PAGEPLANES::paint(const std::vector<PLATE>& spots, const PAGESETUP& pageset
             colour.flags &= ~COLOUR_LAB;
             colour.L = colour.a = colour.b = 0;
         }
-        if (paper) takePaperAway(colour, *paper);
         request.dotgain.push_back(readDotgain(spot.colour.dotgain_key).value_or(KXDOTGAINCURVE{}));
     }
     painter_ = KX_PlatesRendererInitCMYKCOLOUR(request);
@@ -351,7 +331,8 @@ void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& sp
                 for (const std::uint8_t tint : coverage) tints.push_back(float(tint) * solid);
             }
         } else if (has_further_inks && colour.flags & COLOUR_LAB && !pagesetup.output_profile.empty()) {
-            const auto paper = shownPaper(pagesetup, cmykProfile());
+            const auto press = showsPressPaper(pagesetup) ? openProfile(cmykProfile()) : nullptr;
+            const auto paper = press ? paperOf(*press) : std::nullopt;
             paint.inks = tintsThroughProfile(colour, pagesetup, paper, set.inks.size());
             paint.shows_paper = paper.has_value();
         }
