@@ -206,10 +206,12 @@ TEST_F(Inks, ofProofsHoldThePressPaperOnce)
     std::ofstream(paper) << R"([{"name": "Paper", "flags": 32, "L": 88.7, "a": -0.2, "b": 3.6}])";
     server.client("add colour-list Paper " + paper);
     TESTPROFILE::save(server.root / "lib/icc/printers/four.icc", cmsSigCmykData, 4);
-    for (SETUP setup :
-         {SETUP{SCREENED, {"cmyk"}, "CMYK", "output_profile=printers/four.icc"},
-          SETUP{SCREENED, {"cmyk", {"Ink configuration=6 Colour"}}, "CMYKOG", six_inks}, SETUP{RGB, {"rgb"}}}) {
-        setup.pagesetup = "intent=3 special_colours_key=Paper";
+    const char* const proof = "intent=3 special_colours_key=Paper";
+    // Inks beyond CMYK are always managed.
+    const char* const unmanaged = "intent=3 special_colours_key=Paper colour_management=off";
+    for (const SETUP& setup : {SETUP{SCREENED, {"cmyk"}, "CMYK", "output_profile=printers/four.icc", proof},
+                               SETUP{SCREENED, {"cmyk", {"Ink configuration=6 Colour"}}, "CMYKOG", six_inks, unmanaged},
+                               SETUP{RGB, {"rgb"}, "", "", proof}}) {
         const std::vector<INKS> printed = print(setup, 5);
         ASSERT_EQ(printed.size(), 5u) << messages;
         EXPECT_THAT(printed[0], Contains(setup.driver == RGB ? Matcher<double>(Lt(95)) : Gt(2)))

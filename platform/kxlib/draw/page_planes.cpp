@@ -78,9 +78,14 @@ std::vector<std::uint8_t> coverageOf(const CMYKCOLOUR& colour)
     return coverage;
 }
 
-bool showsPressPaper(const PAGESETUP& pagesetup)
+// Whether the process colours are converted for the printer, and show the press's paper then.
+bool showsPressPaper(const PAGESETUP& pagesetup, const PAGECOLOURS& page)
 {
-    return pagesetup.options2 & OPTION2_COLOUR_MANAGEMENT && pagesetup.intent == INTENT_ABSOLUTE_COLORIMETRIC;
+    // Between these and the press's inks only colour management converts.
+    constexpr SERVER_COLOURSPACE alike[] = {CS_CMYK, CS_SIX_COLOUR, CS_HEXACHROME, CS_CMYKRGB};
+    const bool converted = pagesetup.options2 & OPTION2_COLOUR_MANAGEMENT || page.icc_profile ||
+                           std::ranges::count(alike, pagesetup.colourspace) == 0;
+    return converted && pagesetup.intent == INTENT_ABSOLUTE_COLORIMETRIC;
 }
 
 // How much of each ink the printer needs for the tints of a colour in L*a*b*. None: its profile is for other inks.
@@ -271,7 +276,7 @@ bool PAGEPLANES::paint(const std::vector<PLATE>& spots, const PAGESETUP& pageset
     PLATESREQUEST request{.output_profile = cmykProfile(), .bits = source_.bits, .paint_over = true};
     if (own_profile_ && own_profile_->path.empty()) return false;  // no room: another profile would change the colours
     if (own_profile_) request.cmyk_profile = press_profile_;
-    if (showsPressPaper(pagesetup)) request.intent = INTENT_ABSOLUTE_COLORIMETRIC;
+    if (showsPressPaper(pagesetup, colours)) request.intent = INTENT_ABSOLUTE_COLORIMETRIC;
     for (const PLATE& spot : spots) {
         painted_.push_back(spot.plane);
         CMYKCOLOUR& colour = request.colours.emplace_back(spot.colour);
@@ -331,7 +336,7 @@ void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& sp
                 for (const std::uint8_t tint : coverage) tints.push_back(float(tint) * solid);
             }
         } else if (has_further_inks && colour.flags & COLOUR_LAB && !pagesetup.output_profile.empty()) {
-            const auto press = showsPressPaper(pagesetup) ? openProfile(cmykProfile()) : nullptr;
+            const auto press = showsPressPaper(pagesetup, colours) ? openProfile(cmykProfile()) : nullptr;
             const auto paper = press ? paperOf(*press) : std::nullopt;
             paint.inks = tintsThroughProfile(colour, pagesetup, paper, set.inks.size());
             paint.shows_paper = paper.has_value();
