@@ -169,7 +169,7 @@ private:
 
 }  // namespace
 
-std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all, const HASROOM& hasRoom)
+std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, const std::set<unsigned>& due, const HASROOM& hasRoom)
 {
     // In this order: a page that moves on meanwhile counts as on its way.
     const MISSINGPAGES missing = missingPages();
@@ -193,8 +193,10 @@ std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all, const HASROOM
         }
         // What was rendered otherwise makes a job of its own.
         std::erase_if(pages, [first = pages.front()](const SOURCE& page) { return !renderedAlike(*first, *page); });
+        const bool is_due = std::ranges::any_of(pages, [&](const SOURCE& page) { return due.contains(page->id); });
         auto document = std::make_unique<Document>(std::move(pages), in_parts);
-        if ((all || !missing.stopped.contains(number) || document->complete()) && hasRoom(*document->sources.front()))
+        if ((is_due || !missing.stopped.contains(number) || document->complete()) &&
+            hasRoom(*document->sources.front()))
             return document;
     }
     return nullptr;

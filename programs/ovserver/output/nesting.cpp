@@ -222,7 +222,7 @@ std::optional<SHEETSIZE> mediaSheetSize(const KXJOB& job)
                      pixelsOnSheet(media->sheet_height, pageOf(job).y_resolution)};
 }
 
-std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all, const HASROOM& hasRoom)
+std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, const std::set<unsigned>& due, const HASROOM& hasRoom)
 {
     if (auto sheet = nextDraxelSheet(printer_id, hasRoom)) return sheet;
     auto waiting = jobsWaitingFor(printer_id, QUEUE_NEST, PAGE_NEST);
@@ -241,7 +241,8 @@ std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all, const HASROOM& ha
             return sheet;
         }
         const bool room_left = std::ranges::all_of(alike, [&](const auto& job) { return sheet->add(job); });
-        if ((!room_left || all || KXPagesLackRoom()) && hasRoom(*first)) return sheet;
+        const bool is_due = std::ranges::any_of(alike, [&](const auto& job) { return due.contains(job->id); });
+        if ((!room_left || is_due || KXPagesLackRoom()) && hasRoom(*first)) return sheet;
         waiting.erase(waiting.begin(), others.begin());
     }
     return nullptr;

@@ -30,27 +30,30 @@ constexpr std::chrono::seconds longest_wait(180), between_looks_for_room(1);
 struct KIND {
     KXQUEUE queue;
     std::list<SHEETWORK> OUTPUTINFO::*work;
-    std::unique_ptr<JOINEDJOB> (*next)(int printer_id, bool all, const HASROOM& hasRoom);
+    std::unique_ptr<JOINEDJOB> (*next)(int printer_id, const std::set<unsigned>& due, const HASROOM& hasRoom);
 };
 constexpr KIND nesting{QUEUE_NEST, &OUTPUTINFO::nesting, nextSheet};
 constexpr KIND duplexing{QUEUE_DUPLEX, &OUTPUTINFO::duplexing, nextDuplexJob};
 constexpr const KIND* kinds[] = {&nesting, &duplexing};
 
-void ask(const KIND& kind, int printer_id, bool all)
+void ask(const KIND& kind, int printer_id, std::set<unsigned> due)
 {
     const std::lock_guard lock(outputinfo.lock);
     std::list<SHEETWORK>& list = outputinfo.*kind.work;
     auto work = std::ranges::find(list, printer_id, &SHEETWORK::printer_id);
     if (work == list.end()) work = list.insert(list.end(), SHEETWORK{.printer_id = printer_id});
     work->asked = true;
-    work->all = work->all || all;
+    work->due.merge(due);
 }
 
 int force(const KIND& kind, int printer_id, unsigned flags)
 {
     if (printer_id <= 0) return 0;
     if (!KXPeekDBFile<TYPE_PRINTER>(printer_id)) return -1;
-    ask(kind, printer_id, flags & OUTPUT_WHAT_WAITS);
+    std::set<unsigned> due;
+    if (flags & OUTPUT_WHAT_WAITS)
+        for (const auto& job : KXJobGetGenericQueue(kind.queue, printer_id)) due.insert(job->id);
+    ask(kind, printer_id, std::move(due));
     KXJOBNotifyQueueListeners();
     return 0;
 }
@@ -174,21 +177,21 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
 {
     const int printer_id = self.printer_id;
     for (;;) {
-        bool all = false;
+        std::set<unsigned> due;
         {
             const std::lock_guard lock(outputinfo.lock);
             if (abort || !self.asked) {
                 (outputinfo.*kind.work).remove_if([&](const SHEETWORK& each) { return &each == &self; });
                 return;
             }
-            all = self.all;
-            self.asked = self.all = false;
+            due = std::exchange(self.due, {});
+            self.asked = false;
         }
         bool some_wait = false;
         guarded([&] {
             const auto next = [&] {
                 some_wait = false;
-                return kind.next(printer_id, all, [&, room = KXRoomForSteps(kind.queue)](const KXJOB& job) {
+                return kind.next(printer_id, due, [&, room = KXRoomForSteps(kind.queue)](const KXJOB& job) {
                     const bool has_room = room(job);
                     some_wait = some_wait || !has_room;
                     return has_room;
@@ -203,22 +206,24 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
         if (!some_wait || KX_sleepCancelAllowed(between_looks_for_room, &abort)) continue;
         const std::lock_guard lock(outputinfo.lock);
         self.asked = true;
-        self.all = self.all || all;
+        self.due.merge(due);
     }
 }
 
-// For each printer with waiting jobs: what is complete, and all of it when one has waited long enough.
+// For each printer with waiting jobs: what is complete, and what has waited long enough.
 void askForWaiting(const KIND& kind)
 {
     const auto jobs = KXJobGetGenericQueue(kind.queue);
     const std::int64_t now = std::time(nullptr), latest = now - longest_wait.count();
-    std::map<int, bool> waited_long;
-    for (const auto& job : jobs)
-        if (waitsIn(kind.queue, *job))
-            waited_long[KXJobPrinterId(*job)] |= job->done_time <= latest || job->done_time > now;  // the clock was set
-    for (const auto& [printer_id, all] : waited_long)
+    std::map<int, std::set<unsigned>> printers;
+    for (const auto& job : jobs) {
+        if (!waitsIn(kind.queue, *job)) continue;
+        std::set<unsigned>& due = printers[KXJobPrinterId(*job)];
+        if (job->done_time <= latest || job->done_time > now) due.insert(job->id);  // > now: the clock was set
+    }
+    for (const auto& [printer_id, due] : printers)
         if (const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id))
-            ask(kind, printer_id, all && printer->flags & PRINTER_ENABLED);
+            ask(kind, printer_id, printer->flags & PRINTER_ENABLED ? due : std::set<unsigned>());
 }
 
 }  // namespace

@@ -8,13 +8,15 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
 // What is asked of a printer, and the thread that does it. Guarded by the lock of outputinfo.
 struct SHEETWORK {
     int printer_id = 0;
-    bool asked = false, all = false;  // since the thread looked last; all: incomplete ones too
+    bool asked = false;      // since the thread looked last
+    std::set<unsigned> due;  // jobs that wait no longer for others, as asked since then
     bool runs = false;
 };
 
@@ -44,10 +46,11 @@ private:
 // What a sheet's job has of its pages' flags; they are alike on all of them.
 constexpr unsigned sheet_flags = JOB_J4 | JOB_ICC_TARGET;
 
-// Null: nothing is complete. All: what waits, even so. What has no room, by its first job, is passed over.
+// Null: nothing is complete, and nothing incomplete has a job that is due. What has no room, by its first job, is
+// passed over.
 using HASROOM = std::function<bool(const KXJOB& first)>;
-std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, bool all, const HASROOM& hasRoom);
-std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, bool all, const HASROOM& hasRoom);
+std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, const std::set<unsigned>& due, const HASROOM& hasRoom);
+std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, const std::set<unsigned>& due, const HASROOM& hasRoom);
 std::unique_ptr<JOINEDJOB> nextDraxelSheet(int printer_id, const HASROOM& hasRoom);
 
 // pixels

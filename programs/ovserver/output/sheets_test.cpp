@@ -297,6 +297,22 @@ TEST_F(Sheets, nothingIncompleteWaitsForEver)
     EXPECT_EQ(names(QUEUE_NEST) + names(QUEUE_DUPLEX), "fresh 1; ");
 }
 
+TEST_F(Sheets, whatComesWhileASheetIsWrittenWaitsForTheNextOne)
+{
+    for (const unsigned flags : {unsigned{OUTPUT_WHAT_WAITS}, 0u}) {  // 0: they have waited for three minutes
+        const unsigned first = add({"slow", 20, 500, 'a'}, "contone", QUEUE_NEST),
+                       second = add({"on a sheet of its own", 20, 3, 'b'}, "contone", QUEUE_NEST);
+        const auto wait = [=](KXJOB& job) { job.done_time -= flags ? 0 : 180; };
+        const auto waitApart = [=](KXJOB& job) { wait(job), job.flags |= JOB_ICC_TARGET; };
+        KXJobsChange({{.id = first, .edit = wait}, {.id = second, .edit = waitApart}});
+        KXOutputForceNestingJob(printer("contone"), flags);
+        ASSERT_TRUE(until([=] { return !waitsIn(QUEUE_NEST, *KXJobFindByJobIDReadonly(first)); }));
+        const unsigned late = add({"late", 20, 3, 'c'}, "contone", QUEUE_NEST);
+        EXPECT_TRUE(until([] { return names(QUEUE_NEST) == "late 1; " && idle(); })) << flags << names(QUEUE_NEST);
+        KXJobCancel(late);
+    }
+}
+
 TEST_F(Sheets, pagesKeepTheirSideWhenOneIsMissing)
 {
     KXJOB next{.name = "page 5", .id = AllocateJobNo(), .status = JOBSTATUS_ACTIVE, .queue = QUEUE_IMAGE};
