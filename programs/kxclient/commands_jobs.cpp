@@ -516,11 +516,10 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
     try {
         // Root must not write where the server's user could have laid a link.
         if (::geteuid() == 0 && !becomeOwner(picture.parent_path()).empty()) throw SERVERERROR("");
-        ::umask(0077);
-        savePicture(server, job.id, picture.replace_extension(".png"));
         struct stat rights {};  // who may see the print file may see the picture, and nobody else
-        if (::stat(print.c_str(), &rights) == 0 && ::chown(picture.c_str(), -1, rights.st_gid) == 0)
-            ::chmod(picture.c_str(), rights.st_mode & 0777);
+        ::stat(print.c_str(), &rights);
+        ::umask(~rights.st_mode & 0777);
+        savePicture(server, job.id, picture.replace_extension(".png"));
         std::printf("%s: how it looks: %s\n", file.c_str(), picture.c_str());
     } catch (const SERVERERROR& error) {
         if (error.code) return true;  // the job has made room for others since
