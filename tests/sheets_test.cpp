@@ -519,6 +519,30 @@ TEST_F(SheetServer, aDocumentForBothSidesThatFillsTheDiskIsPrintedInParts)
     }
 }
 
+// The print file of all sheets at once doesn't fit beside their pages.
+TEST_F(SheetServer, aSheetForBothSidesThatFindsNoRoomGetsThatOfLaterOnes)
+{
+    const struct {
+        int pages;
+        const char* disk;
+        bool gives_way;  // the last page
+    } cases[] = {{4, "66m", false}, {3, "47300k", true}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(server.end(SIGTERM), 0);
+        const SMALLDISK disk(server.root / "raster", c.disk);
+        if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
+        server.start();
+        const std::string name = "Sides" + std::to_string(c.pages);
+        server.client("addprinter " + name + " WF-C869R");
+        server.client("set pagesetup " + name + " duplex=on");
+        printPhotos(c.pages, "--to " + name);
+        prints(2);
+        ASSERT_TRUE(waitUntil([&] { return allHaveLeft(unfinished); })) << server.client("jobs");
+        const std::string log = contentOf(server.root / "ovserver.log");
+        EXPECT_EQ(log.find("gives way") != log.npos, c.gives_way) << log;
+    }
+}
+
 TEST_F(SheetServer, aDocumentIsPrintedOnBothSides)
 {
     print("book.ps", {"CM", "MM", "MC", "CC"}, "--to Duplex");

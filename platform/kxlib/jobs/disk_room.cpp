@@ -4,6 +4,7 @@
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/jobs/documents.h"
 #include "kxlib/jobs/image_again.h"
+#include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/finished_jobs.h"
 #include "kxlib/log/log.h"
@@ -79,6 +80,29 @@ bool takesReserve(const std::string& directory)
     return !file || ::fallocate(file.get(), 0, 0, KXDiskReserve(directory)) == 0 || errno == EOPNOTSUPP;
 }
 
+// Whether jobs make the disk low, and not what others have there. Waiting changes nothing then.
+bool isLowByJobs(const std::string& directory)
+{
+    if (GetFreeDiskSpace(directory) >= KXDiskReserve(directory)) return false;
+    std::map<std::string, std::uint64_t> documents;  // which their pages share
+    std::uint64_t bytes = 0;
+    for (const KXQUEUE queue :
+         {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT, QUEUE_ASSET})
+        for (const auto& job : KXJobGetGenericQueue(queue)) {
+            if (!job->output_pages.empty()) bytes += job->size;
+            documents[receivedFile(*job).path] = receivedFile(*job).size;
+        }
+    if (KXHasDiskOfPages(KXGetVariables()->spool_dir))
+        for (const auto& [path, size] : documents) bytes += size;
+    return bytes > static_cast<std::uint64_t>(GetTotalDiskSpace(directory)) / 2;
+}
+
+// For a page beside which nothing else can leave.
+bool mayHaveLastTry(const std::string& directory)
+{
+    return isLowByJobs(directory) || (!isLow() && takesReserve(directory));
+}
+
 bool isSheet(KXQUEUE queue) { return queue == QUEUE_NEST || queue == QUEUE_DUPLEX; }
 bool isImaged(KXQUEUE queue) { return queue == QUEUE_IMAGE || queue == QUEUE_ASSET; }
 bool hasStepsToGo(KXQUEUE queue) { return isImaged(queue) || isSheet(queue) || queue == QUEUE_RENDER; }
@@ -87,7 +111,8 @@ bool hasStepsToGo(KXQUEUE queue) { return isImaged(queue) || isSheet(queue) || q
 bool sharesSheet(const KXJOB& other, const KXJOB& page)
 {
     if (!isSheet(other.queue)) return false;
-    if (other.queue == page.queue) return KXJobPrinterId(other) == KXJobPrinterId(page);
+    if (other.queue == page.queue && other.status == JOBSTATUS_ACTIVE)
+        return KXJobPrinterId(other) == KXJobPrinterId(page);
     if (other.draxel_frame) return other.origin_id == page.origin_id;
     return other.queue == QUEUE_DUPLEX && other.document == page.document &&
            firstPageOfSheet(other) == firstPageOfSheet(page);
@@ -178,7 +203,7 @@ bool makesRoomFor(const KXJOB& page, std::int64_t too_little)
             return false;
         }
         const OTHERS others = othersBeside(page);
-        if (others.behind.empty()) return !others.leave && !isLow() && takesReserve(directory);  // the last try
+        if (others.behind.empty()) return !others.leave && mayHaveLastTry(directory);
         std::uint64_t most = freeBesideFinishedJobs(directory, wanted);
         for (const auto& other : others.behind) most += bytesOnDisk(*other);
         if (others.leave && most < wanted) return false;  // first those in front must leave
@@ -198,9 +223,9 @@ bool makesRoomFor(const KXJOB& page, std::int64_t too_little)
 bool isTooLarge(const KXJOB& page, std::int64_t was_free)
 {
     const std::string& directory = KXGetVariables()->print_dir;
-    if (makeRoomIn(directory, notablyMoreThan(was_free)) || isLow() || !takesReserve(directory)) return false;
+    if (makeRoomIn(directory, notablyMoreThan(was_free))) return false;
     const OTHERS others = othersBeside(page);
-    if (!others.behind.empty() || others.leave) return false;
+    if (!others.behind.empty() || others.leave || !mayHaveLastTry(directory)) return false;
     KXLOG(LOG_LEVEL_ERROR, "Job %s needs more room than the disk of %s can give it, which is %.0f MB",
           page.name.c_str(), directory.c_str(), static_cast<double>(was_free) / 1e6);
     return true;
@@ -335,7 +360,8 @@ void KXPAGEWRITER::begin(unsigned job_id)
     const std::int64_t free = GetFreeDiskSpace(KXGetVariables()->print_dir);
     const std::lock_guard lock(steps.mutex);
     const auto lacking = steps.lacking.extract(job_id);
-    alone_ = lacking && lacking.mapped().what == KXLACKOFROOM::A_TRY_ALONE;
+    // Another step may have begun since the page was let in.
+    alone_ = lacking && lacking.mapped().what == KXLACKOFROOM::A_TRY_ALONE && steps.running == 0;
     if_full_ = alone_ ? KXLACKOFROOM{KXLACKOFROOM::MORE, free} : KXLACKOFROOM{};
     if (alone_) {
         steps.one_runs_alone = true;

@@ -7,7 +7,7 @@
 // than it had. Pages behind it give way to it, the last one first, and are imaged again later. When there are none and
 // nothing else is on its way to a printer, the page is too large and fails. Meanwhile sheets that wait for more pages
 // are printed as they are. The next page of each printer stands in front, then come the others, and what is held or has
-// failed comes last.
+// failed comes last. A disk that jobs themselves make low isn't waited for when nothing can leave it.
 
 #include "kxlib/items/job.h"
 

@@ -130,6 +130,56 @@ TEST_F(Jobs, pagesGiveWayToDocumentsThatArrive)
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT).size(), 4u) << "they need no more than is free again";
 }
 
+TEST_F(Jobs, aPageGetsItsLastTryOnADiskThatJobsMakeLow)
+{
+    KXShutdownJobQueue();
+    const SMALLDISK disk(root / "raster", "40m");  // of which 5 MB are the reserve
+    if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    const struct {
+        const char* what;
+        unsigned page_size, others;  // megabytes
+        bool is_tried;
+    } cases[] = {{"by themselves", 36, 0, true}, {"with other data", 10, 26, false}};
+    unsigned id = 0;
+    for (const auto& c : cases) {
+        KXJOB page = jobIn(QUEUE_RENDER, ++id);
+        page.size = c.page_size << 20;
+        page.output_pages = {
+            {.type = PAGE_IMAGED, .files = {{.path = file("raster/page", std::string(page.size, 'x'))}}}};
+        KXJobAddToQueue(page);
+        std::ofstream(disk.otherData()) << std::string(c.others << 20, 'x');
+        EXPECT_TRUE(KXPAGEWRITER(page).mayTryAgain(page)) << c.what;
+        EXPECT_EQ(KXRoomForSteps(QUEUE_RENDER)(page), c.is_tried) << c.what;
+        EXPECT_EQ(KXPAGEWRITER(page).mayTryAgain(page), !c.is_tried) << c.what;
+        KXJobRemove(id);
+        fs::remove("raster/page");
+    }
+}
+
+// The second side of the second sheet is still to come.
+TEST_F(Jobs, aSheetOfBothSidesGetsTheRoomOfLaterOnes)
+{
+    KXShutdownJobQueue();
+    const SMALLDISK disk(root / "raster", "40m");  // of which 5 MB are the reserve
+    if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    for (const unsigned id : {1, 2, 3}) {
+        KXJOB page = withFile(jobIn(QUEUE_DUPLEX, id), file("spool/document"), 7);
+        page.printer_id = page.document = 1;
+        page.document_page = id;
+        page.size = 12 << 20;
+        page.output_pages = {{.type = PAGE_DUPLEX,
+                              .files = {{.path = file("raster/" + std::to_string(id), std::string(page.size, 'x'))}}}};
+        KXJobAddToQueue(page);
+    }
+    const auto first = KXJobFindByJobIDReadonly(1);
+    EXPECT_TRUE(KXPAGEWRITER(*first).mayTryAgain(*first));
+    EXPECT_TRUE(KXRoomForSteps(QUEUE_DUPLEX)(*first));
+    EXPECT_EQ(KXJobFindByJobIDReadonly(2)->queue, QUEUE_DUPLEX);
+    EXPECT_EQ(KXJobFindByJobIDReadonly(3)->queue, QUEUE_IMAGE);
+}
+
 TEST_F(Jobs, aDocumentOfADeletedPrinterHoldsUpNoOtherOfItsSender)
 {
     const std::string sender = "10.0.0.1";

@@ -69,8 +69,10 @@ public:
         const KXEARLIERITEMS as_rendered(renderedSetups(*sources[0]));
         auto pagesetup = renderedPagesetup(*sources[0]);
         const auto first = pagesetup ? DRIVERPAGE::open(*sources[0], PAGE_DUPLEX) : nullptr;
-        driver_ = first ? renderedDriver(*sources[0], *pagesetup) : nullptr;
-        if (!driver_) return -1;
+        // What it has written of a document that finds no room goes with it, before anybody looks for room again.
+        const auto driver = first ? renderedDriver(*sources[0], *pagesetup) : nullptr;
+        if (!driver) return -1;
+        driver_ = driver.get();
         if (!driver_->OutputDriverBeginJob) return failed("The printer driver prints no back sides");
         const auto profile = paperProfileOfPlates(*driver_, *pagesetup, first->format.bits, first->page.colours);
         if (!profile) return -1;
@@ -164,7 +166,7 @@ private:
 
     const bool is_part_;
     std::map<unsigned, std::array<SOURCE, 2>> leaves_;  // front and back; null: there is no such page
-    std::unique_ptr<PRINTERDRIVEROBJECT> driver_;
+    PRINTERDRIVEROBJECT* driver_ = nullptr;             // while it is made
 };
 
 }  // namespace

@@ -129,13 +129,12 @@ void letWait(const std::vector<unsigned>& jobs, const char* for_what)
 
 // For sources that are active. DONE: they aren't any more.
 enum RESULT { DONE, ABORTED, WAITS_FOR_ROOM, TOO_LARGE };
-RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
+RESULT makeJoinedJob(JOINEDJOB& joined, KXPAGEWRITER& writer, ABORTFLAG& abort)
 {
     KXJOB job = joinedJob(joined);
     const KXSTEPLOG log(job.id);
     for (const auto& source : joined.sources)
         if (!source->waits_for.empty()) KXJobUpdate(source->id, [](KXJOB& queued) { queued.waits_for.clear(); });
-    KXPAGEWRITER writer(*joined.sources.front());
     const int result =
         guarded(-1, [&] { return refuseFormerDriver(*joined.sources.front()) ? -1 : joined.make(job, abort); });
     const bool aborted = abort;  // read once: a later abort finds the job queued
@@ -154,7 +153,7 @@ RESULT makeJoinedJob(JOINEDJOB& joined, ABORTFLAG& abort)
 
 // False: somebody else works on one of them, or it was rendered anew since the sheet was planned, maybe for another
 // printer.
-bool join(JOINEDJOB& joined)
+bool join(JOINEDJOB& joined, KXPAGEWRITER& writer)
 {
     ABORTFLAG abort = 0;  // also when only one of them is cancelled: the others make a sheet without it
     std::vector<unsigned> taken;
@@ -166,9 +165,9 @@ bool join(JOINEDJOB& joined)
             source = job;  // which may have got copies back from a sheet meanwhile
         }
     const bool took_all = as_planned && taken.size() == joined.sources.size();
-    const RESULT result = took_all ? makeJoinedJob(joined, abort) : ABORTED;
+    const RESULT result = took_all ? makeJoinedJob(joined, writer, abort) : ABORTED;
     if (result != DONE) letWait(taken, result == WAITS_FOR_ROOM ? room_on_the_disk : "");
-    if (result == TOO_LARGE) return join(*joined.firstHalf());
+    if (result == TOO_LARGE) return join(*joined.firstHalf(), writer);  // it has the disk to itself, too
     return took_all;
 }
 
@@ -198,7 +197,7 @@ void work(const KIND& kind, SHEETWORK& self, ABORTFLAG& abort)
                 });
             };
             while (const auto joined = abort ? nullptr : next())
-                if (!join(*joined)) {
+                if (KXPAGEWRITER writer(*joined->sources.front()); !join(*joined, writer)) {
                     some_wait = true;
                     break;
                 }
