@@ -11,7 +11,7 @@
 #include <gmock/gmock.h>
 
 using testing::AllOf, testing::Contains, testing::DoubleNear, testing::Gt, testing::HasSubstr, testing::Lt,
-    testing::Matcher, testing::Pointwise;
+    testing::Matcher, testing::Not, testing::Pointwise;
 
 namespace {
 
@@ -176,18 +176,20 @@ TEST_F(Inks, ofSpotColoursFollowTheListsOfTheSetupInLightToo)
 {
     std::ofstream(server.root / "patches.pdf")
         << document({"/S cs 1 scn 0 0 18 18 re f"}, SIDE, SIDE,
-                    "/ColorSpace<</S[/Separation/Brand/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]"
+                    "/ColorSpace<</S[/Separation/White_Brand/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]"
                     "/C1[0 .6 1 0]>>]>>");  // orange
     const std::string blue = server.root / "blue.json";
-    std::ofstream(blue) << R"([{"name": "Brand", "source_name": "Brand", "flags": 32, "L": 30, "a": 10, "b": -60}])";
+    std::ofstream(blue)
+        << R"([{"name": "White_Brand", "source_name": "White_Brand", "flags": 32, "L": 30, "a": 10, "b": -60}])";
     server.client("add colour-list Blue " + blue);
     server.client("add replace-colour-set Blue " + blue);
     for (const char* const list : {"special_colours_key=Blue", "replace_colours_key=Blue"}) {
         const std::vector<INKS> light = print({RGB, {"rgb"}, "", "", list}, 1);
         ASSERT_EQ(light.size(), 1u) << messages;
         EXPECT_GT(light[0][2], light[0][0]) << "blue, not red: " << list;
+        EXPECT_THAT(messages, Not(HasSubstr("on the screen"))) << "a colour that the set-up gives";
     }
-    std::ofstream(blue) << R"([{"source_name": "Brand", "name": "Bleu"}])";
+    std::ofstream(blue) << R"([{"source_name": "White_Brand", "name": "Bleu"}])";
     server.client("change replace-colour-set Blue " + blue);
     print({RGB, {"rgb"}, "", "", "replace_colours_key=Blue"}, 1);
     EXPECT_THAT(messages, HasSubstr("how the colour \"Bleu\" is printed")) << "a name that is spelt wrong";

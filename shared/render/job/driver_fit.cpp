@@ -89,6 +89,17 @@ static bool holdsWord(const std::string& colour, const char* word)
                        [word](const std::string& each) { return isSameInkName(each, word); });
 }
 
+// Whether a colour list of the set-up says how the colour is printed.
+static bool isListed(const PAGESETUP& pagesetup, const std::string& colour)
+{
+    const auto holds = [&](const auto& list, std::string KXCOMBOCOLOUR::*name) {
+        return list &&
+               std::ranges::any_of(*list, [&](const KXCOMBOCOLOUR& each) { return isSameInkName(each.*name, colour); });
+    };
+    return holds(KXGetDBFileUsingKey(pagesetup.replace_colours_key), &KXCOMBOCOLOUR::source_name) ||
+           holds(KXGetDBFileUsingKey(pagesetup.special_colours_key), &KXCOMBOCOLOUR::name);
+}
+
 void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::vector<std::string>& colours)
 {
     constexpr std::pair<const char*, BANDTYPE> usual_names[] = {
@@ -101,7 +112,8 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
     for (const std::string& colour : colours)
         for (const auto& [name, ink] : usual_names) {
             const auto isColour = [&](const CMYKCOLOUR& spot) { return isSameInkName(spot.name, colour); };
-            if (!holdsWord(colour, name) || std::ranges::any_of(spots, isColour)) continue;
+            if (!holdsWord(colour, name) || std::ranges::any_of(spots, isColour) || isListed(pagesetup, colour))
+                continue;
             untied += (untied.empty() ? "" : ", ") + colour;
             spots.push_back({.name = colour, .band_type = ink});
         }
