@@ -102,18 +102,23 @@ static bool isListed(const PAGESETUP& pagesetup, const std::string& colour)
 
 void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::vector<std::string>& colours)
 {
-    constexpr std::pair<const char*, BANDTYPE> usual_names[] = {
-        {"White", BAND_WHITE},   {"Weiss", BAND_WHITE}, {"Weiß", BAND_WHITE},  {"Underbase", BAND_WHITE},
-        {"Varnish", BAND_CLEAR}, {"Lack", BAND_CLEAR},  {"Clear", BAND_CLEAR}, {"Metallic", BAND_METALLIC}};
+    constexpr struct {
+        const char* name;
+        BANDTYPE ink;
+        bool in_names = true;  // also a word of a longer name; "Clear Blue" is a colour
+    } usual_names[] = {{"White", BAND_WHITE},        {"Weiss", BAND_WHITE},
+                       {"Weiß", BAND_WHITE},         {"Underbase", BAND_WHITE},
+                       {"Varnish", BAND_CLEAR},      {"Lack", BAND_CLEAR},
+                       {"Clear", BAND_CLEAR, false}, {"Metallic", BAND_METALLIC, false}};
     const bool holds_inks = isDraxelNestedKXJOB(job) || hasPlatesOfItsOwn(job, pagesetup);
     if (holds_inks || pagesetup.options2 & OPTION2_SCREENPRINT) return;
     std::vector<CMYKCOLOUR> spots = pagesetup.device_spots;
     std::string untied;
     for (const std::string& colour : colours)
-        for (const auto& [name, ink] : usual_names) {
+        for (const auto& [name, ink, in_names] : usual_names) {
             const auto isColour = [&](const CMYKCOLOUR& spot) { return isSameInkName(spot.name, colour); };
-            if (!holdsWord(colour, name) || std::ranges::any_of(spots, isColour) || isListed(pagesetup, colour))
-                continue;
+            const bool is_meant = isSameInkName(colour, name) || (in_names && holdsWord(colour, name));
+            if (!is_meant || std::ranges::any_of(spots, isColour) || isListed(pagesetup, colour)) continue;
             untied += (untied.empty() ? "" : ", ") + colour;
             spots.push_back({.name = colour, .band_type = ink});
         }
