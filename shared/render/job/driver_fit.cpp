@@ -96,7 +96,9 @@ static bool isListed(const PAGESETUP& pagesetup, const std::string& colour)
         return list &&
                std::ranges::any_of(*list, [&](const KXCOMBOCOLOUR& each) { return isSameInkName(each.*name, colour); });
     };
-    return holds(KXGetDBFileUsingKey(pagesetup.replace_colours_key), &KXCOMBOCOLOUR::source_name) ||
+    const auto replacing =
+        pagesetup.replace_colours_key.isSet() ? pagesetup.replace_colours_key : pagesetup.imaging_replace_colours_key;
+    return holds(KXGetDBFileUsingKey(replacing), &KXCOMBOCOLOUR::source_name) ||
            holds(KXGetDBFileUsingKey(pagesetup.special_colours_key), &KXCOMBOCOLOUR::name);
 }
 
