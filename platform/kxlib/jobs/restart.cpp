@@ -137,6 +137,9 @@ void finishBegunDocuments(const std::vector<JOBROW>& rows)
         if (row.queue == QUEUE_DONE && !(row.flags & JOB_ASSET)) last[row.printer] = row.id;
     for (const auto& [printer, id] : last)
         if (const auto job = recordOf(id)) KXJobFinishFirst(*job);
+    for (const JOBROW& row : rows)  // a page may have come out in the moment of a crash
+        if (row.queue == QUEUE_PRINT && row.status == JOBSTATUS_ACTIVE)
+            if (const auto job = recordOf(row.id)) KXJobFinishFirst(*job);
 }
 
 // Names of files, and of the directories that these lie in. There may be a million, so only their hashes are kept: if

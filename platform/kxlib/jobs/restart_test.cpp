@@ -329,6 +329,22 @@ TEST_F(Jobs, ofAnEarlierVersionFindTheirDocument)
     EXPECT_EQ(documents, (std::vector{1u, 1u, 2u, 5u, 4u}));
 }
 
+TEST_F(Jobs, ofTheDocumentThatACrashInterruptedComeBeforeEarlierOnes)
+{
+    const int printer = KXPutNewDBFile<TYPE_PRINTER>("printer", PRINTER())->id;
+    for (const unsigned id : {1, 2, 3}) {  // 1 was still drawn when the printer began with 2
+        KXJOB page = jobIn(QUEUE_PRINT, id, id == 2 ? JOBSTATUS_ACTIVE : JOBSTATUS_WAITING);
+        page.printer_id = printer;
+        page.document = std::min(id, 2u);
+        page.document_page = id == 3 ? 2 : 1;
+        page.copies_printed = id == 2;
+        page.media = MEDIASETUP{.cut_sheet_width = 8, .cut_sheet_height = 12};
+        KXJobAddToQueue(page);
+    }
+    restart();
+    EXPECT_EQ(KXJobGetNextToPrint(printer)->id, 2u);
+}
+
 // What a caller was told is on disk, whenever the process is killed.
 TEST_F(Jobs, surviveAKillAtAnyMoment)
 {
