@@ -13,6 +13,7 @@
 #include "kxlib/threads/guarded.h"
 #include "kxlib/threads/pool.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <linux/sockios.h>
 #include <netinet/in.h>
@@ -149,15 +150,23 @@ int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const AB
     KXNotePrinterInReach(printer_id, true);  // not only when it has printed, which may take an hour
     std::vector<char> block(256 << 10);
     SOCKETSTANDSTILL standstill(printer_id, destination->address, printer.socket);
+    const auto setProgress = [&](double part_of_copy) {
+        KXJobSetPercentage(job.id, 100 * (job.copies_printed + part_of_copy) / std::max(job.copies, 1u));
+    };
     bool sent = true;
-    for (std::size_t size; sent && (size = std::fread(block.data(), 1, block.size(), file.get())) > 0;)
+    double bytes = 0;
+    for (std::size_t size; sent && (size = std::fread(block.data(), 1, block.size(), file.get())) > 0;) {
         sent = send(printer.socket, block.data(), size, standstill, abort);
+        bytes += static_cast<double>(size);
+        setProgress(bytes / static_cast<double>(files.front().size));
+    }
     if (std::ferror(file.get())) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot read print file %s", path.c_str());
         return -1;
     }
     PEER peer = PEER::LISTENS;
     if (!sent || !waitUntilReceived(printer.socket, peer, standstill, abort)) {
+        setProgress(0);
         if (abort == 0 && !standstill.isFinal())
             KXLOG(LOG_LEVEL_WARNING, "%s ended the connection, job %s is sent again", address.host.c_str(),
                   job.name.c_str());

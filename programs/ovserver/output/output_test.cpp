@@ -270,8 +270,13 @@ TEST_F(Output, aJobThatItsPrinterKeepsBreakingOffIsHeldUntilItIsReleased)
         return peer.has_value();
     };
     ASSERT_TRUE(breakOff());
+    const unsigned port = listener.port();
+    listener.close();  // it starts anew
+    ASSERT_TRUE(until([&] { return !KXPrinterIsInReach(job.printer_id); }));
+    ASSERT_EQ(listener.open(port, 1), 0);
     auto second_try = listener.accept(std::chrono::seconds(30), never);
     ASSERT_TRUE(second_try);
+    EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(13)->percent > 0; })) << "what our buffers have taken";
     std::ofstream("small") << "page";
     job.id = 12;  // came earlier, and is ready only now
     job.output_pages[0].files = {{.path = "small", .size = 4}};
@@ -284,6 +289,7 @@ TEST_F(Output, aJobThatItsPrinterKeepsBreakingOffIsHeldUntilItIsReleased)
     ASSERT_TRUE(breakOff());
     ASSERT_TRUE(until([] { return KXJobFindByJobIDReadonly(13)->status == JOBSTATUS_HELD; }));
     EXPECT_EQ(KXJobFindByJobIDReadonly(13)->waits_for, "Job page is held: plotter has broken it off 3 times");
+    EXPECT_EQ(KXJobFindByJobIDReadonly(13)->percent, 0u);
     EXPECT_FALSE(KXJobFindByJobIDReadonly(13)->pool_key.isSet()) << "another printer would print it twice";
     KXJobSetStatus(13, JOBSTATUS_WAITING);
     EXPECT_TRUE(breakOff());

@@ -41,11 +41,14 @@
 namespace {
 
 constexpr std::chrono::seconds retry(30), between_looks(10);
-enum OUTCOME { DELIVERED, FAILED, STOPPED, LATER, BROKEN_OFF, LEFT };  // LEFT: the job is somebody else's by now
+// REFUSED: at once, so perhaps for a moment only. LEFT: the job is somebody else's by now.
+enum OUTCOME { DELIVERED, FAILED, STOPPED, LATER, REFUSED, BROKEN_OFF, LEFT };
 
-// How many times in a row a printer has broken off the same job. Each time may have cost paper.
-struct BREAKS {
-    unsigned job_id = 0, count = 0;
+// What a printer's last tries have come to.
+struct TRIES {
+    unsigned refused = 0;  // in a row
+    // How many times it has broken off this copy, whatever lay between. Each time may have cost paper.
+    unsigned job_id = 0, copies_printed = 0, breaks = 0;
 };
 constexpr unsigned most_breaks = 3;
 
@@ -150,7 +153,9 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
             return LATER;  // the next start wouldn't know of the copy, and print it again
         }
         const unsigned before = job.copies_printed;
+        const auto begun = std::chrono::steady_clock::now();
         const int result = deliverCopy(printer_id, job, delivery, abort);
+        const bool at_once = std::chrono::steady_clock::now() - begun < std::chrono::seconds(1);
         if (result != DELIVERY_NOT_BEGUN) job.pool_key = {};
         if (delivery.destination && !abort) KXNotePrinterInReach(printer_id, result != DELIVERY_NOT_BEGUN);
         // Drivers also answer 0 when they were stopped. A destination's 0 holds, and so does a copy that was noted: the
@@ -163,7 +168,7 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
         }
         if (result == -1) return FAILED;
         if (result != 0 && !isSwitchedOn(printer_id)) return STOPPED;
-        if (result != 0) return result == DELIVERY_BROKEN_OFF ? BROKEN_OFF : LATER;
+        if (result != 0) return result == DELIVERY_BROKEN_OFF ? BROKEN_OFF : at_once ? REFUSED : LATER;
         job.copies_printed = before + 1;  // which the destination may have noted already
         job.percent = static_cast<unsigned>(job.copies_printed * std::uint64_t{100} / copies);
         const auto printed = [&](KXJOB& queued) {
@@ -194,6 +199,13 @@ void letWait(unsigned id, const KXSTEPLOG& log, JOBSTATUS status = JOBSTATUS_WAI
     KXJobSetStatus(id, status);
 }
 
+// A printer that has just printed may refuse the next page for a moment only. One that has broken off isn't hurried.
+// Nor is a silent one: while that is tried, nobody can move the job to another.
+std::chrono::seconds pauseAfter(unsigned refused)
+{
+    return refused > 0 && refused < 5 ? std::chrono::seconds(1 << refused) : retry;
+}
+
 // As long as that job is the next one for the printer; 0: as long as there is none.
 void pauseBeforeRetry(int printer_id, unsigned id, std::chrono::seconds pause)
 {
@@ -216,8 +228,7 @@ void lookForPrinter(int printer_id, const PRINTER& printer)
     KXNotePrinterInReach(printer_id, true);
 }
 
-void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLOG& log, BREAKS& breaks,
-              ABORTFLAG& abort)
+void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLOG& log, TRIES& tries, ABORTFLAG& abort)
 {
     const unsigned id = job.id;
     job.submit_time = std::time(nullptr);
@@ -234,11 +245,12 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
         queued.pool_key = {};  // another printer mustn't get what this one may have begun with
     });
 
+    const unsigned printed_before = job.copies_printed;
     const OUTCOME outcome = deliverWithNews(printer_id, printer, job, abort);
     if (job.pool_key.isSet()) KXJobUpdate(id, [&](KXJOB& queued) { queued.pool_key = job.pool_key; });
     else keepDocumentTogether(job);
-    if (outcome == BROKEN_OFF) breaks = {id, breaks.job_id == id ? breaks.count + 1 : 1};
-    else if (breaks.job_id == id) breaks = {};  // pages that came earlier may be printed between its tries
+    if (job.copies_printed > printed_before) tries.refused = 0;
+    tries.refused = outcome == REFUSED ? tries.refused + 1 : 0;
     switch (outcome) {
     case DELIVERED:
         job.done_time = std::time(nullptr);
@@ -263,17 +275,20 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
     case FAILED: failJob(job, log); break;
     case STOPPED: KXJobSetStatus(id, JOBSTATUS_WAITING); break;
     case BROKEN_OFF:
-        if (breaks.count == most_breaks) {
-            breaks = {};
+        if (tries.job_id != id || tries.copies_printed != job.copies_printed)
+            tries = {.job_id = id, .copies_printed = job.copies_printed};
+        if (++tries.breaks == most_breaks) {
+            tries = {};
             KXLOG(LOG_LEVEL_WARNING, "Job %s is held: %s has broken it off %u times", job.name.c_str(),
                   nameOfItem(printer_id).c_str(), most_breaks);
             letWait(id, log, JOBSTATUS_HELD);
             break;
         }
         [[fallthrough]];
+    case REFUSED:
     case LATER:  // the next try reads printer, destination and queue afresh
         letWait(id, log);
-        pauseBeforeRetry(printer_id, id, retry);
+        pauseBeforeRetry(printer_id, id, pauseAfter(tries.refused));
         break;
     case LEFT: break;
     }
@@ -283,7 +298,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
 
 void KXOutputThread(int printer_id, const ABORTFLAG& abort)
 {
-    BREAKS breaks;
+    TRIES tries;
     while (!abort) {
         const auto printer = KXGetDBFileUsingId<TYPE_PRINTER>(printer_id);
         if (!printer || !(printer->flags & PRINTER_ENABLED)) break;
@@ -297,7 +312,7 @@ void KXOutputThread(int printer_id, const ABORTFLAG& abort)
         if (const auto job = KXJobTake(*next, abort_job, printer_id)) {
             const KXSTEPLOG log(job->id);
             KXJOB copy = *job;
-            if (!guarded([&] { printJob(printer_id, *printer, copy, log, breaks, abort_job); })) failJob(copy, log);
+            if (!guarded([&] { printJob(printer_id, *printer, copy, log, tries, abort_job); })) failJob(copy, log);
             KXJobFinishFirst(copy);
         }
     }
