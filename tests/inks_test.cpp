@@ -193,6 +193,13 @@ TEST_F(Inks, ofSpotColoursFollowTheListsOfTheSetupInLightToo)
     server.client("change replace-colour-set Blue " + blue);
     print({RGB, {"rgb"}, "", "", "replace_colours_key=Blue"}, 1);
     EXPECT_THAT(messages, HasSubstr("how the colour \"Bleu\" is printed")) << "a name that is spelt wrong";
+    print({SCREENED,
+           {"cmyk", {"Ink configuration=4 Colour + White"}},
+           "CMYKW",
+           R"('device_spots=[{"name": "Bleu", "band_type": 8}]')",
+           "replace_colours_key=Blue"},
+          1);
+    EXPECT_THAT(messages, Not(HasSubstr("how the colour"))) << "the printer has an ink of that name";
 }
 
 // A spot colour that looks like the paper can't be seen on it, and neither can its tints.
@@ -222,6 +229,18 @@ TEST_F(Inks, ofProofsHoldThePressPaperOnce)
         EXPECT_THAT(printed[2], Pointwise(DoubleNear(1), printed[0]));
         EXPECT_THAT(printed[4], Pointwise(DoubleNear(1), printed[3])) << "over cyan";
     }
+}
+
+TEST_F(Inks, ofALogoAreThoseOfItsColourOnThePage)
+{
+    std::ofstream(server.root / "patches.pdf") << document({"0 .2 .4 rg 0 0 18 18 re f"}, 2 * SIDE, SIDE);
+    std::filesystem::create_directories(server.root / "lib/logos");
+    std::ofstream(server.root / "lib/logos/blue.ppm") << "P3 1 1 255 0 51 102";
+    const char* const logo =
+        R"(print_logo=on black_point=on 'logo={"path": "lib/logos/blue.ppm", "x": 0.25, "width": 0.25, "height": 0.25}')";
+    const std::vector<INKS> printed = print({SCREENED, {"cmyk"}, "CMYK", "", logo}, 2);
+    ASSERT_EQ(printed.size(), 2u) << messages;
+    EXPECT_THAT(printed[1], Pointwise(DoubleNear(1), printed[0]));
 }
 
 TEST_F(Inks, thatThePrinterLacksFailThePage)

@@ -285,6 +285,10 @@ void endAllTasks()
 
 int runDaemon(const DAEMON& daemon, int argc, char** argv)
 {
+    if (argc > 1 && (std::strcmp(argv[1], "--help") == 0 || std::strcmp(argv[1], "-h") == 0)) {
+        std::printf("Usage: bin/%s [-safe] etc/kx.conf\n", daemon.name);
+        return 0;
+    }
     if (const int exitcode = enterDaemon(daemon, argc, argv)) return exitcode;
     std::optional<KXWORKERS> workers(std::in_place);
     const bool started = runStartSteps(daemon.steps) == 0;

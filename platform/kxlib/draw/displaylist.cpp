@@ -159,7 +159,7 @@ int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item, const DISPLAYITEM& page,
     if (!item.pagesetup.logo || item.pagesetup.logo->path.empty()) return 0;
     const LOGO& logo = *item.pagesetup.logo;
     auto source = std::make_shared<DISPLAYSOURCE>();
-    source->logo = LOGOPICTURE::load(logo, item.pagesetup.rgb_profile, cmyk_profile, list.format, list.x_resolution,
+    source->logo = LOGOPICTURE::load(logo, item.pagesetup, cmyk_profile, list.format, list.x_resolution,
                                      list.y_resolution, page.turned_by_sheet, item.mirrored, list.abort);
     if (!source->logo) return -1;
     item.width = source->logo->width();

@@ -177,8 +177,13 @@ LINESOURCEPTR readLines(const SCANLINEBUF& format, unsigned height, std::functio
 LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigned right, unsigned bottom)
 {
     if (from->format.bits < 8) left = left / 8 * 8;  // whole bytes of dots
-    if (std::uint64_t{left} + right >= from->format.width) left = right = 0;
-    if (std::uint64_t{top} + bottom >= from->height) top = bottom = 0;
+    const auto ignoreAll = [](unsigned& first, unsigned& last, unsigned size, const char* side) {
+        if (std::uint64_t{first} + last < size) return;
+        first = last = 0;
+        KXLOG(LOG_LEVEL_WARNING, "The set-up's crop would leave nothing of the page's %s, and is ignored there", side);
+    };
+    ignoreAll(left, right, from->format.width, "width");
+    ignoreAll(top, bottom, from->height, "height");
     if (!left && !top && !right && !bottom) return from;
     const unsigned width = from->format.width - left - right, height = from->height - top - bottom;
     return std::make_unique<CROP>(std::move(from), left, top, width, height);

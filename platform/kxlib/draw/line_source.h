@@ -22,7 +22,7 @@ void copyColumns(const SCANLINEBUF& from, unsigned first, SCANLINEBUF& to, unsig
 
 LINESOURCEPTR readLines(const SCANLINEBUF& format, unsigned height, std::function<int(SCANLINEBUF&, unsigned)> read);
 
-// Pixels that go at each side. What would leave nothing in a direction is ignored there.
+// Pixels that go at each side. What would leave nothing in a direction is ignored there, with a warning.
 LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigned right, unsigned bottom);
 
 // Clockwise by 90, 180 or 270 degrees, or by any other angle on a larger page of empty pixels. Keeps the whole page in

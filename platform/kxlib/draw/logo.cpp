@@ -24,20 +24,22 @@ UniqueFd openPicture(const std::string& path)
     return UniqueFd(::open(held.path().c_str(), O_RDONLY | O_CLOEXEC));
 }
 
-std::unique_ptr<KXCMS> transformFor(const ICCFILE& rgb_profile, const std::string& cmyk_profile)
+std::unique_ptr<KXCMS> transformFor(const PAGESETUP& pagesetup, const std::string& cmyk_profile)
 {
     const SERVERVARIABLES& server = *KXGetVariables();
-    const std::string chosen = iccPath(rgb_profile);
+    const std::string chosen = iccPath(pagesetup.rgb_profile);
     const bool usable = ICCColourspaceFromFile(chosen) == ICC_RGB;
     return KXCMSInit({.source = ICC_RGB,
                       .destination = ICC_CMYK,
                       .source_profile = usable ? chosen : server.icc_monitor_dir + "/" + server.monitor_profile,
-                      .destination_profile = cmyk_profile});
+                      .destination_profile = cmyk_profile,
+                      .intent = toIccIntent(int(pagesetup.intent_rgb)),
+                      .black_point = (pagesetup.options2 & OPTION2_BLACK_POINT) != 0});
 }
 
 }  // namespace
 
-std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& rgb_profile,
+std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP& pagesetup,
                                                const std::string& cmyk_profile, const SCANLINEBUF& page,
                                                double x_resolution, double y_resolution, bool turned, bool mirrored,
                                                const ABORTFLAG* abort)
@@ -57,7 +59,7 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const ICCFILE& 
     if (page.colourspace == CS_GREY || page.colourspace == CS_BLACK) result->colours_ = 1;
     if (isLightOrBlack(page.colourspace)) return result;
     result->colours_ = 4;
-    result->transform_ = transformFor(rgb_profile, cmyk_profile);
+    result->transform_ = transformFor(pagesetup, cmyk_profile);
     return result->transform_ ? std::move(result) : nullptr;
 }
 

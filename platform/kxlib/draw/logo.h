@@ -15,9 +15,9 @@ struct LOGOPART {  // pixels of the page
 // own, and comes line by line.
 class LOGOPICTURE {
 public:
-    // `cmyk_profile`: path of the page's, if its lines are CMYK. `turned`: clockwise by a quarter, after it was
-    // mirrored. Null after logging.
-    static std::unique_ptr<LOGOPICTURE> load(const LOGO&, const ICCFILE& rgb_profile, const std::string& cmyk_profile,
+    // Its colours are converted as those of the page. `cmyk_profile`: path of the page's, if its lines are CMYK.
+    // `turned`: clockwise by a quarter, after it was mirrored. Null after logging.
+    static std::unique_ptr<LOGOPICTURE> load(const LOGO&, const PAGESETUP&, const std::string& cmyk_profile,
                                              const SCANLINEBUF& page, double x_resolution, double y_resolution,
                                              bool turned = false, bool mirrored = false,
                                              const ABORTFLAG* abort = nullptr);

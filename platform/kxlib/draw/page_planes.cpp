@@ -175,6 +175,12 @@ void PAGEPLANES::defineSpots(std::vector<PLATE>& plates, const PAGESETUP& pagese
     for (PLATE& plate : plates) {
         take(plate, replacing, &KXCOMBOCOLOUR::source_name);
         if (plate.colour.channel >= SEP_EXTRA) take(plate, known, &KXCOMBOCOLOUR::name);
+    }
+}
+
+void PAGEPLANES::tellOfMissingInks(const std::vector<PLATE>& plates)
+{
+    for (const PLATE& plate : plates) {
         const bool has_ink = plate.colour.flags & COLOUR_NCOLOUR || plate.colour.device != CMYKCOLOUR{}.device;
         if (plate.printer_inks && !has_ink)
             KXLOG(LOG_LEVEL_WARNING,
@@ -204,7 +210,10 @@ std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF
     for (PLATE& plate : all)
         if (!plate.colour.dotgain_key.isSet() && (!light || plate.colour.channel >= SEP_EXTRA))
             plate.colour.dotgain_key = dotgainOf(pagesetup, plate.colour.band_type);
-    if (separations) device = takeDeviceSpots(all, pagesetup);
+    if (separations) {
+        device = takeDeviceSpots(all, pagesetup);
+        tellOfMissingInks(all);
+    }
 
     const bool own_inks = separations && !light && handling != PLATES_KEPT && hasInksOfItsOwn(page, all.size());
     SERVER_COLOURSPACE& space = planes->format.colourspace;

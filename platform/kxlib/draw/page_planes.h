@@ -60,6 +60,7 @@ private:
     };
     static SECONDSET secondSetFor(const PAGESETUP&, const PAPERPROFILE* inks);
     static void defineSpots(std::vector<PLATE>&, const PAGESETUP&, std::size_t printer_inks);
+    static void tellOfMissingInks(const std::vector<PLATE>&);
     static SERVER_COLOURSPACE spaceOf(const std::vector<PLATE>&);
     static std::vector<PLATE> takeDeviceSpots(std::vector<PLATE>& plates, const PAGESETUP&);
     static std::vector<PLATE> takeSpots(std::vector<PLATE>& plates);

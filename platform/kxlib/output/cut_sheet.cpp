@@ -43,7 +43,8 @@ bool SHEETEXTENT::lacksBleed(unsigned pixels, double resolution) const
 
 int SHEETEXTENT::startBetweenMargins(int start, unsigned pixels, double resolution) const
 {
-    if (!(length > 0) || cutsOff(start, pixels, resolution)) return start;
+    const bool fits = pixels <= room(resolution) + point * resolution;
+    if (!(length > 0) || !fits || cutsOff(start, pixels, resolution)) return start;
     if (after > 0) start = std::min(start, int(room(resolution)) - int(pixels));
     return before > 0 ? std::max(start, 0) : start;
 }

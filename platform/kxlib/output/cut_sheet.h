@@ -24,8 +24,8 @@ struct SHEETEXTENT {
     // The page ends with the sheet, where the printer prints beyond the edge.
     bool lacksBleed(unsigned pixels, double resolution) const;
 
-    // Where a picture begins that would begin at `start`: it is moved out of a margin, as far as there is room. One
-    // that reaches beyond the sheet stays where it is.
+    // Where a picture begins that would begin at `start`: it is moved out of a margin. One that reaches beyond the
+    // sheet stays where it is, and so does one that doesn't fit between the margins, such as a frame round the page.
     int startBetweenMargins(int start, unsigned pixels, double resolution) const;
 };
 
