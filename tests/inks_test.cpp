@@ -202,6 +202,27 @@ TEST_F(Inks, ofSpotColoursFollowTheListsOfTheSetupInLightToo)
     EXPECT_THAT(messages, Not(HasSubstr("how the colour"))) << "the printer has an ink of that name";
 }
 
+// Flattened shadows and gradients are mixtures of a spot colour with black, and lie on areas of that colour.
+TEST_F(Inks, ofAMixtureAreThoseThatTheSetupGivesForItsSpotColour)
+{
+    const std::string program = "{exch dup .6 mul exch 0 4 1 roll 3 -1 roll}";  // orange, and black
+    std::ofstream(server.root / "patches.pdf")
+        << document({"/S cs 1 scn 0 0 18 18 re f /M cs 1 0 scn 18 0 18 18 re f"}, 2 * SIDE, SIDE,
+                    "/ColorSpace<</S[/Separation/Brand/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]"
+                    "/C1[0 .6 1 0]>>]/M[/DeviceN[/Brand/Black]/DeviceCMYK 5 0 R]>>",
+                    {"<</FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]/Length " +
+                     std::to_string(program.size()) + ">>stream\n" + program + "\nendstream"});
+    const std::string blue = server.root / "blue.json";
+    std::ofstream(blue) << R"([{"name": "Brand", "flags": 32, "L": 30, "a": 10, "b": -60}])";
+    server.client("add colour-list Blue " + blue);
+    const char* const list = "special_colours_key=Blue";
+    for (const SETUP& setup : {SETUP{SCREENED, {"cmyk"}, "CMYK", "", list}, SETUP{RGB, {"rgb"}, "", "", list}}) {
+        const std::vector<INKS> printed = print(setup, 2);
+        ASSERT_EQ(printed.size(), 2u) << messages;
+        EXPECT_THAT(printed[1], Pointwise(DoubleNear(1), printed[0])) << setup.driver;
+    }
+}
+
 // A spot colour that looks like the paper can't be seen on it, and neither can its tints.
 TEST_F(Inks, ofProofsHoldThePressPaperOnce)
 {

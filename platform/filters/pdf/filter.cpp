@@ -190,12 +190,11 @@ void chooseColours(DRAWING& drawing, const PAGESETUP& pagesetup)
 // Films and the inks of a press are the document's own.
 PDFPLATES platesFor(const KXJOB& job, const PAGESETUP& pagesetup, bool rgb)
 {
-    PDFPLATES plates{.kind = rgb ? PDFPLATES::PRINTER_INKS : PDFPLATES::SPOTS, .in_light = rgb};
+    PDFPLATES plates{.kind = rgb ? PDFPLATES::PRINTER_INKS : PDFPLATES::SPOTS,
+                     .printer_inks = imagingColoursOf(pagesetup).spot_plates,
+                     .in_light = rgb};
     if (pagesetup.options2 & OPTION2_SCREENPRINT || job.flags & JOB_ICC_TARGET || hasMulticolourProfile(pagesetup))
         plates.kind = PDFPLATES::ALL;
-    if (rgb) plates.printer_inks = imagingColoursOf(pagesetup).spot_plates;
-    else
-        for (const CMYKCOLOUR& spot : pagesetup.device_spots) plates.printer_inks.push_back(spot.name);
     return plates;
 }
 

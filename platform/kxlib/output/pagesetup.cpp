@@ -67,9 +67,9 @@ bool isDrawnInLight(const PAGESETUP& pagesetup)
 
 IMAGINGCOLOURS imagingColoursOf(const PAGESETUP& pagesetup)
 {
-    if (!isDrawnInLight(pagesetup)) return {};
-    IMAGINGCOLOURS colours{
-        .in_light = true, .black_ink_is_black = pagesetup.colourspace != CS_RGB || retainBlackFromPagesetup(pagesetup)};
+    IMAGINGCOLOURS colours{.in_light = isDrawnInLight(pagesetup)};
+    colours.black_ink_is_black =
+        !colours.in_light || pagesetup.colourspace != CS_RGB || retainBlackFromPagesetup(pagesetup);
     for (const CMYKCOLOUR& spot : pagesetup.device_spots) colours.spot_plates.push_back(spot.name);
     // A colour list can change only what has a plate. Imaging moves the key of the replacing one.
     const auto replacing =

@@ -26,9 +26,11 @@ void exchangeForTurning(const PAGESETUP&, double& x, double& y);
 bool isDrawnInLight(const PAGESETUP&);
 // In which colours pages are imaged. One that moves to a set-up with others is imaged anew.
 struct IMAGINGCOLOURS {
-    bool in_light = false;                 // isDrawnInLight; only then the others may differ
-    bool black_ink_is_black = true;        // else black ink alone is as light as in the press profile
-    std::vector<std::string> spot_plates;  // in light, only these spot colours have plates of their own
+    bool in_light = false;           // isDrawnInLight
+    bool black_ink_is_black = true;  // else black ink alone is as light as in the press profile
+    // The spot colours that the set-up gives. In light, only these have plates of their own; in inks, only mixtures with
+    // one of them are drawn ink by ink.
+    std::vector<std::string> spot_plates;
     bool operator==(const IMAGINGCOLOURS&) const = default;
 };
 IMAGINGCOLOURS imagingColoursOf(const PAGESETUP&);
