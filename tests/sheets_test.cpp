@@ -2,6 +2,7 @@
 
 #include "kxlib/files/unique_fd.h"
 #include "tests/support/cluster.h"
+#include "tests/support/peers.h"
 #include "tests/support/requests.h"
 #include "tests/support/small_disk.h"
 
@@ -545,6 +546,7 @@ TEST_F(SheetServer, aSheetForBothSidesThatFindsNoRoomGetsThatOfLaterOnes)
 
 TEST_F(SheetServer, aDocumentIsPrintedOnBothSides)
 {
+    server.client("set system job_figures=on");
     print("book.ps", {"CM", "MM", "MC", "CC"}, "--to Duplex");
     // the first sample of each line
     const std::string name = " 4x2 book and 3 more:", cyan = "\xFF\xFF\n", none("\0\0\n", 3);
@@ -564,6 +566,11 @@ TEST_F(SheetServer, aDocumentIsPrintedOnBothSides)
     }
     EXPECT_GT(grams[1], 0);
     EXPECT_DOUBLE_EQ(grams[0], 4 * grams[1]);
+    EXPECT_EQ(shell("sqlite3 " + (server.root / "lib/databases/jobstats.db").string() +
+                    " 'select max(height) / min(height) from jobstats'")
+                  .output,
+              "4.0\n")
+        << "square metres for the bill";
 }
 
 // Print clients write them into their PostScript.

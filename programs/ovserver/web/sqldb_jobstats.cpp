@@ -55,6 +55,13 @@ const RIPJOBPAGE& finishedPage(const KXJOB& job)
 
 double inches(unsigned pixels, double resolution) { return resolution > 0 ? pixels / resolution : 0; }
 
+// All sides of a document for both sides lie one behind the other.
+double printedLength(const KXJOB& job, const RIPJOBPAGE& page)
+{
+    const auto sides = std::ranges::count(job.output_pages, PAGE_DUPLEX, &RIPJOBPAGE::type);
+    return inches(page.height, page.y_resolution) * static_cast<double>(std::max(sides, std::ptrdiff_t{1}));
+}
+
 double inkWeight(const KXJOB& job)
 {
     double grams = 0;
@@ -136,7 +143,7 @@ void insertJobStats(const KXJOB& job)
                               {"wres", page.x_resolution},
                               {"hres", page.y_resolution},
                               {"width", inches(page.width, page.x_resolution)},
-                              {"height", inches(page.height, page.y_resolution)},
+                              {"height", printedLength(job, page)},
                               {"inkweight", inkWeight(job)},
                               {"comment", textOrNull(job.comment)},
                               {"jobpk", packItem(PACKETITEM::make<TYPE_KXJOB>(job))}};
