@@ -200,6 +200,9 @@ TEST_F(Inks, ofSpotColoursFollowTheListsOfTheSetupInLightToo)
            "replace_colours_key=Blue"},
           1);
     EXPECT_THAT(messages, Not(HasSubstr("how the colour"))) << "the printer has an ink of that name";
+    print({CONTONE, {"cmyk"}, "", R"('device_spots=[{"name": "Bleu", "band_type": 8}]')", "replace_colours_key=Blue"},
+          1);
+    EXPECT_THAT(messages, HasSubstr("no White ink in this mode. The colour \"Bleu\" is left out"));
 }
 
 // Flattened shadows and gradients are mixtures of a spot colour with black, and lie on areas of that colour.

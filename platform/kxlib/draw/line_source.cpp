@@ -174,16 +174,18 @@ LINESOURCEPTR readLines(const SCANLINEBUF& format, unsigned height, std::functio
     return std::make_unique<READ>(format, height, std::move(read));
 }
 
+void leaveSomething(unsigned& first, unsigned& last, unsigned size, const char* side)
+{
+    if (std::uint64_t{first} + last < size) return;
+    first = last = 0;
+    KXLOG(LOG_LEVEL_WARNING, "The set-up's crop would leave nothing of the page's %s, and is ignored there", side);
+}
+
 LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigned right, unsigned bottom)
 {
     if (from->format.bits < 8) left = left / 8 * 8;  // whole bytes of dots
-    const auto ignoreAll = [](unsigned& first, unsigned& last, unsigned size, const char* side) {
-        if (std::uint64_t{first} + last < size) return;
-        first = last = 0;
-        KXLOG(LOG_LEVEL_WARNING, "The set-up's crop would leave nothing of the page's %s, and is ignored there", side);
-    };
-    ignoreAll(left, right, from->format.width, "width");
-    ignoreAll(top, bottom, from->height, "height");
+    leaveSomething(left, right, from->format.width, "width");
+    leaveSomething(top, bottom, from->height, "height");
     if (!left && !top && !right && !bottom) return from;
     const unsigned width = from->format.width - left - right, height = from->height - top - bottom;
     return std::make_unique<CROP>(std::move(from), left, top, width, height);

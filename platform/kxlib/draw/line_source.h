@@ -22,7 +22,10 @@ void copyColumns(const SCANLINEBUF& from, unsigned first, SCANLINEBUF& to, unsig
 
 LINESOURCEPTR readLines(const SCANLINEBUF& format, unsigned height, std::function<int(SCANLINEBUF&, unsigned)> read);
 
-// Pixels that go at each side. What would leave nothing in a direction is ignored there, with a warning.
+// A crop that would leave nothing of the page's `side` is ignored there, with a warning.
+void leaveSomething(unsigned& first, unsigned& last, unsigned size, const char* side);
+
+// Pixels that go at each side.
 LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigned right, unsigned bottom);
 
 // Clockwise by 90, 180 or 270 degrees, or by any other angle on a larger page of empty pixels. Keeps the whole page in

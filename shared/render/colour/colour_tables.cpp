@@ -1,5 +1,7 @@
+#include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
 #include "kxlib/files/membuf.h"
+#include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "shared/render/colour/colourspace.h"
 
@@ -74,9 +76,13 @@ int ColourSpaceFindOwnSpots(COLOURSPACEOBJECT& object, const RENDEROBJECT& stage
         if (ColourSpaceDeviceChain(object, lineOf(object, paper.data(), 1, object.channels), *inks, solid.data()))
             return -1;
         const std::vector<PAPERPROFILEBAND>& bands = stage.paper_profile->bands;
+        const CMYKCOLOUR& colour = stage.device_spots[spot];
+        if (!std::ranges::count(bands, colour.band_type, &PAPERPROFILEBAND::band_type))
+            KXLOG(LOG_LEVEL_WARNING, "The printer has no %s ink in this mode. The colour \"%s\" is left out",
+                  KXBandTypeToColour(colour.band_type).value_or(colour).name.c_str(), colour.name.c_str());
         for (unsigned plane = light ? object.channels : 0; plane < std::min<std::size_t>(bands.size(), inks->channels);
              ++plane)
-            if (bands[plane].band_type == stage.device_spots[spot].band_type && !*inks->plane(plane))
+            if (bands[plane].band_type == colour.band_type && !*inks->plane(plane))
                 object.own_spots.push_back({plane, spot});
     }
     return 0;

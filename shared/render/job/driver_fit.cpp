@@ -52,8 +52,8 @@ static bool resolutionFits(const OUTPUTDRIVERINFO& driver, const PAGESETUP& page
     return objection.empty();
 }
 
-// A spot for an ink that the printer lacks is printed like any other colour. White and clear ones print nothing then.
-// The job says so, if its page has that spot.
+// A spot for an ink that the printer lacks is printed like any other colour. The job says so, if its page has that
+// spot. White and clear ones print nothing then, as ColourSpaceFindOwnSpots tells.
 static bool takeOutMissingInks(PAGESETUP& pagesetup, const std::vector<std::string>& colours)
 {
     if (pagesetup.device_spots.empty()) return true;
@@ -67,13 +67,13 @@ static bool takeOutMissingInks(PAGESETUP& pagesetup, const std::vector<std::stri
     std::erase_if(pagesetup.device_spots, [&](const CMYKCOLOUR& spot) {
         for (std::size_t i = first; i < profile->bands.size(); ++i)
             if (profile->bands[i].band_type == spot.band_type) return false;
+        if (spot.band_type == BAND_WHITE || spot.band_type == BAND_CLEAR) return false;
         const auto isSpot = [&](const std::string& colour) { return isSameInkName(colour, spot.name); };
-        const bool can_be_mixed = spot.band_type != BAND_WHITE && spot.band_type != BAND_CLEAR;
         if (std::ranges::any_of(colours, isSpot))
-            KXLOG(LOG_LEVEL_WARNING, "The printer has no %s ink in this mode. The colour \"%s\" is %s",
-                  KXBandTypeToColour(spot.band_type).value_or(spot).name.c_str(), spot.name.c_str(),
-                  can_be_mixed ? "mixed of its other inks" : "left out");
-        return can_be_mixed;
+            KXLOG(LOG_LEVEL_WARNING,
+                  "The printer has no %s ink in this mode. The colour \"%s\" is mixed of its other inks",
+                  KXBandTypeToColour(spot.band_type).value_or(spot).name.c_str(), spot.name.c_str());
+        return true;
     });
     return true;
 }

@@ -1,3 +1,4 @@
+#include "kxlib/draw/line_source.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -38,6 +39,7 @@ public:
     MARGINS(const PAGESETUP& pagesetup, const RENDEROBJECT& page)
         : wanted_((pagesetup.options2 & OPTION2_TRIM) != 0), width_(page.width), height_(page.height)
     {
+        if (!wanted_) return;
         const auto pixels = [](double inches, double resolution) {
             return inches > 0 ? static_cast<unsigned>(inches * resolution + 0.5) : 0u;
         };
@@ -45,8 +47,8 @@ public:
         cut_right_ = pixels(pagesetup.crop_right, page.x_resolution);
         cut_top_ = pixels(pagesetup.crop_top, page.y_resolution);
         cut_bottom_ = pixels(pagesetup.crop_bottom, page.y_resolution);
-        if (std::uint64_t(cut_left_) + cut_right_ >= width_) cut_left_ = cut_right_ = 0;
-        if (std::uint64_t(cut_top_) + cut_bottom_ >= height_) cut_top_ = cut_bottom_ = 0;
+        leaveSomething(cut_left_, cut_right_, width_, "width");
+        leaveSomething(cut_top_, cut_bottom_, height_, "height");
         left_ = right_ = width_ - cut_left_ - cut_right_;
     }
 
