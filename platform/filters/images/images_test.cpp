@@ -53,6 +53,7 @@ struct KIND {  // of a TIFF file
     // What comes out of a sample with that value; the value itself where there is none.
     unsigned (*expected)(unsigned value, unsigned sample) = nullptr;
     unsigned orientation = ORIENTATION_TOPLEFT, sample_format = SAMPLEFORMAT_UINT;
+    unsigned purpose = 0;  // FILETYPE_
 };
 
 unsigned sampleOf(const KIND& kind, unsigned x, unsigned y, unsigned sample)
@@ -60,16 +61,16 @@ unsigned sampleOf(const KIND& kind, unsigned x, unsigned y, unsigned sample)
     return (37 * sample + 11 * y + 3 * x) * (kind.bits == 16 ? 257 : 1) & ((1u << kind.bits) - 1);
 }
 
-std::string tiffFile(const KIND& kind)
+void addDirectory(TIFF* file, const KIND& kind)
 {
-    const std::string path = "made." + std::to_string(getpid());
-    TIFF* const file = TIFFOpen(path.c_str(), kind.mode);
+    TIFFSetField(file, TIFFTAG_SUBFILETYPE, kind.purpose);
     TIFFSetField(file, TIFFTAG_IMAGEWIDTH, kind.width);
     TIFFSetField(file, TIFFTAG_IMAGELENGTH, kind.height);
     TIFFSetField(file, TIFFTAG_SAMPLESPERPIXEL, kind.samples);
     TIFFSetField(file, TIFFTAG_BITSPERSAMPLE, kind.bits);
     if (kind.photometric != NO_PHOTOMETRIC) TIFFSetField(file, TIFFTAG_PHOTOMETRIC, kind.photometric);
     TIFFSetField(file, TIFFTAG_COMPRESSION, kind.compression);
+    if (kind.photometric == PHOTOMETRIC_YCBCR) TIFFSetField(file, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
     TIFFSetField(file, TIFFTAG_PLANARCONFIG, kind.planes ? PLANARCONFIG_SEPARATE : PLANARCONFIG_CONTIG);
     TIFFSetField(file, TIFFTAG_ORIENTATION, kind.orientation);
     TIFFSetField(file, TIFFTAG_SAMPLEFORMAT, kind.sample_format);
@@ -118,9 +119,18 @@ std::string tiffFile(const KIND& kind)
                     TIFFWriteEncodedStrip(file, TIFFComputeStrip(file, y, std::uint16_t(plane)), block.data(),
                                           tmsize_t(row * std::min(block_height, kind.height - y)));
             }
+    TIFFWriteDirectory(file);
+}
+
+std::string tiffOfSeveral(const std::vector<KIND>& kinds)
+{
+    const std::string path = "made." + std::to_string(getpid());
+    TIFF* const file = TIFFOpen(path.c_str(), kinds[0].mode);
+    for (const KIND& kind : kinds) addDirectory(file, kind);
     TIFFClose(file);
     return contentOf(path);
 }
+std::string tiffFile(const KIND& kind) { return tiffOfSeveral({kind}); }
 
 // A picture of 64 x 64 pixels of one colour.
 std::string jpegFile(unsigned components, J_COLOR_SPACE space, unsigned density, unsigned value)
@@ -483,6 +493,81 @@ TEST_F(ImageFilter, turnsPicturesAsTheirOrientationSays)
     ASSERT_EQ(draw(pngFile(PNG_COLOR_TYPE_RGB, 8, PNG_INTERLACE_NONE, 3), upright), 1);
     ASSERT_EQ(draw(turnedPng(), turned), 1);
     EXPECT_EQ(turned[0].at(15, 2), upright[0].at(2, 0));
+}
+
+TEST_F(ImageFilter, showsOnlyWhatAMaskShows)
+{
+    const KIND rgb{.photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 8};
+    const KIND palette{.photometric = PHOTOMETRIC_PALETTE, .samples = 1, .bits = 4};
+    const KIND line_art{.photometric = PHOTOMETRIC_MINISWHITE, .samples = 1, .bits = 1};
+    const KIND cmyk{.photometric = PHOTOMETRIC_SEPARATED, .samples = 5, .bits = 8, .extra = EXTRASAMPLE_ASSOCALPHA};
+    const KIND photo{
+        .photometric = PHOTOMETRIC_YCBCR, .samples = 3, .bits = 8, .compression = COMPRESSION_JPEG, .tiles = true};
+    const KIND turned{
+        .photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 16, .planes = true, .orientation = ORIENTATION_BOTRIGHT};
+    // Pixel by pixel, it shows one and leaves out the next.
+    const KIND mask{.photometric = PHOTOMETRIC_MASK,
+                    .samples = 1,
+                    .bits = 1,
+                    .compression = COMPRESSION_ADOBE_DEFLATE,
+                    .purpose = FILETYPE_MASK};
+    const auto with = [](KIND kind, auto field, auto value) {
+        kind.*field = value;
+        return kind;
+    };
+    const KIND tiled = with(with(mask, &KIND::tiles, true), &KIND::compression, COMPRESSION_CCITTFAX4);
+    const KIND small = with(mask, &KIND::width, 10), of_bytes = with(mask, &KIND::bits, 8);
+    const KIND copy = with(rgb, &KIND::purpose, FILETYPE_REDUCEDIMAGE);
+    const KIND mask_of_copy = with(small, &KIND::purpose, FILETYPE_REDUCEDIMAGE | FILETYPE_MASK);
+    std::string damaged = tiffOfSeveral({rgb, mask});
+    damaged.replace(damaged.rfind("\x78\x9C"), 2, "--");  // begins a strip
+
+    const struct {
+        const char* what;
+        std::string file;
+        KIND picture;
+        std::vector<bool> masked;  // each page
+        const char* warning = nullptr;
+    } cases[] = {
+        {"JPEG tiles", tiffOfSeveral({photo, mask}), photo, {true}},
+        {"turned, the mask in tiles", tiffOfSeveral({turned, tiled}), turned, {true}},
+        {"a palette", tiffOfSeveral({palette, mask}), palette, {true}},
+        {"line art", tiffOfSeveral({line_art, mask}), line_art, {true}},
+        {"transparent itself", tiffOfSeveral({cmyk, mask}), cmyk, {true}},
+        {"smaller copies", tiffOfSeveral({rgb, copy, mask_of_copy, mask}), rgb, {true}},
+        {"of the second page", tiffOfSeveral({rgb, rgb, mask}), rgb, {false, true}},
+        {"of the first page", tiffOfSeveral({rgb, mask, rgb}), rgb, {true, false}},
+        {"of another size", tiffOfSeveral({rgb, small}), rgb, {false}, "has another size"},
+        {"of bytes", tiffOfSeveral({rgb, of_bytes}), rgb, {false}, "has more than one bit a pixel"},
+        {"damaged", damaged, rgb, {false}, "is damaged"},
+    };
+    unsigned number = 5000;
+    for (const auto& c : cases) {
+        const KXLOGJOB log(++number);
+        std::vector<DRAWN> whole, pages;
+        ASSERT_EQ(draw(tiffFile(c.picture), whole), 1) << c.what;
+        ASSERT_EQ(draw(c.file, pages), 1) << c.what;
+        ASSERT_EQ(pages.size(), c.masked.size()) << c.what;
+        const unsigned turn = c.picture.orientation != ORIENTATION_TOPLEFT;  // the first pixel is another one
+        const unsigned opaque = c.picture.bits == 16 ? 65535 : 255;
+        unsigned wrong = 0;
+        for (unsigned page = 0; page < pages.size(); ++page)
+            for (unsigned y = 0; y < c.picture.height; ++y)
+                for (unsigned x = 0; x < c.picture.width; ++x) {
+                    const PIXEL pixel = pages[page].at(x, y);
+                    PIXEL expected = whole[0].at(x, y);
+                    if (pixel.values.size() > expected.values.size()) expected.values.push_back(opaque);
+                    const bool shown = !c.masked[page] || sampleOf(mask, x, y + turn, 0);
+                    wrong += shown ? pixel != expected : pixel.values.back() != 0;
+                    // colours that are multiplied by their opacity
+                    wrong += !shown && c.picture.extra == EXTRASAMPLE_ASSOCALPHA && pixel.values[0] != 0;
+                }
+        EXPECT_EQ(wrong, 0u) << c.what;
+        std::string warnings;
+        for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, number))
+            warnings += message.text + '\n';
+        EXPECT_EQ(warnings.find(c.warning ? c.warning : "mask") != std::string::npos, c.warning != nullptr) << warnings;
+    }
 }
 
 // A decoder that has become too large for a further picture has finished all the same.
