@@ -52,29 +52,42 @@ PEER hearAnswers(int socket, std::chrono::milliseconds atMost)
     return errno == ECONNRESET || errno == EPIPE ? PEER::RESET : PEER::CLOSED;
 }
 
-// It also ends when the printer takes what lies in our buffers.
-class SOCKETSTANDSTILL : public STANDSTILL {
+void showProgress(const KXJOB& job, double part_of_copy = 0)
+{
+    KXJobSetPercentage(job.id, 100 * (job.copies_printed + part_of_copy) / std::max(job.copies, 1u));
+}
+
+// What the printer has taken of a copy; the rest of what was sent lies in our buffers. It stands still while that
+// doesn't grow.
+class TRANSFER : public STANDSTILL {
 public:
-    SOCKETSTANDSTILL(int printer_id, const std::string& address, int socket)
-        : STANDSTILL(printer_id, address), socket_(socket)
+    TRANSFER(int printer_id, const std::string& address, int socket, const KXJOB& job, std::uint64_t size)
+        : STANDSTILL(printer_id, address), socket_(socket), job_(job), size_(static_cast<double>(size))
     {
     }
+
+    void add(ssize_t sent) { sent_ += sent; }
 
     bool isFinal()
     {
         int unconfirmed = 0;
         ::ioctl(socket_, SIOCOUTQ, &unconfirmed);
-        if (std::exchange(unconfirmed_, unconfirmed) != unconfirmed) end();
+        if (const std::int64_t taken = sent_ - unconfirmed; std::exchange(taken_, taken) != taken) {
+            end();
+            showProgress(job_, static_cast<double>(taken) / size_);
+        }
         return STANDSTILL::isFinal();
     }
 
 private:
     const int socket_;
-    int unconfirmed_ = 0;  // bytes
+    const KXJOB& job_;
+    const double size_;
+    std::int64_t sent_ = 0, taken_ = 0;  // bytes
 };
 
 // False: the connection broke, was stopped or stands still for good.
-bool send(int socket, const char* data, std::size_t size, SOCKETSTANDSTILL& standstill, const ABORTFLAG& abort)
+bool send(int socket, const char* data, std::size_t size, TRANSFER& transfer, const ABORTFLAG& abort)
 {
     while (size > 0) {
         hearAnswers(socket, 0ms);
@@ -82,19 +95,19 @@ bool send(int socket, const char* data, std::size_t size, SOCKETSTANDSTILL& stan
         if (sent >= 0) {
             data += sent;
             size -= static_cast<std::size_t>(sent);
-            standstill.end();
+            transfer.add(sent);
             continue;
         }
         if (abort || (errno != EAGAIN && errno != EINTR)) return false;
         pollfd ready{socket, POLLOUT, 0};
-        if (KXPoll({&ready, 1}, 1s, &abort) < 0 || standstill.isFinal()) return false;
+        if (KXPoll({&ready, 1}, 1s, &abort) < 0 || transfer.isFinal()) return false;
     }
     return true;
 }
 
 // False: the connection broke, was stopped or stands still for good before everything was in the printer's receive
 // buffer.
-bool waitUntilReceived(int socket, PEER& printer, SOCKETSTANDSTILL& standstill, const ABORTFLAG& abort)
+bool waitUntilReceived(int socket, PEER& printer, TRANSFER& transfer, const ABORTFLAG& abort)
 {
     ::shutdown(socket, SHUT_WR);
     for (int after_stop = 0;; after_stop += abort != 0) {
@@ -109,7 +122,7 @@ bool waitUntilReceived(int socket, PEER& printer, SOCKETSTANDSTILL& standstill, 
         }
         if (after_stop == 25)  // half a second for what is on the wire, so that a stop doesn't print it twice
             return false;
-        if (standstill.isFinal()) return false;
+        if (transfer.isFinal()) return false;
         if (printer == PEER::LISTENS) printer = hearAnswers(socket, 20ms);
         else KX_sleepCancelAllowed(20ms, nullptr);
     }
@@ -149,31 +162,25 @@ int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const AB
     printer.dropUnsentAtEnd(true);
     KXNotePrinterInReach(printer_id, true);  // not only when it has printed, which may take an hour
     std::vector<char> block(256 << 10);
-    SOCKETSTANDSTILL standstill(printer_id, destination->address, printer.socket);
-    const auto setProgress = [&](double part_of_copy) {
-        KXJobSetPercentage(job.id, 100 * (job.copies_printed + part_of_copy) / std::max(job.copies, 1u));
-    };
+    TRANSFER transfer(printer_id, destination->address, printer.socket, job, files.front().size);
     bool sent = true;
-    double bytes = 0;
-    for (std::size_t size; sent && (size = std::fread(block.data(), 1, block.size(), file.get())) > 0;) {
-        sent = send(printer.socket, block.data(), size, standstill, abort);
-        bytes += static_cast<double>(size);
-        setProgress(bytes / static_cast<double>(files.front().size));
-    }
+    for (std::size_t size; sent && (size = std::fread(block.data(), 1, block.size(), file.get())) > 0;)
+        sent = send(printer.socket, block.data(), size, transfer, abort);
     if (std::ferror(file.get())) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot read print file %s", path.c_str());
         return -1;
     }
     PEER peer = PEER::LISTENS;
-    if (!sent || !waitUntilReceived(printer.socket, peer, standstill, abort)) {
-        setProgress(0);
-        if (abort == 0 && !standstill.isFinal())
+    if (!sent || !waitUntilReceived(printer.socket, peer, transfer, abort)) {
+        if (abort == 0 && !transfer.isFinal())
             KXLOG(LOG_LEVEL_WARNING, "%s ended the connection, job %s is sent again", address.host.c_str(),
                   job.name.c_str());
+        showProgress(job);
         return DELIVERY_BROKEN_OFF;
     }
     printer.dropUnsentAtEnd(false);
     KXJobCopyPrinted(job);
+    showProgress(job);
     waitUntilRead(printer.socket, peer, abort);
     if (peer == PEER::RESET)  // some printers end each job so: sent again, it might be printed for ever
         KXLOG(LOG_LEVEL_WARNING, "%s broke off the connection when it had all of job %s: its page may be incomplete",

@@ -254,13 +254,13 @@ TEST_F(Output, aJobThatItsPrinterKeepsBreakingOffIsHeldUntilItIsReleased)
                                   .address = "127.0.0.1:" + std::to_string(listener.port())};
     const PRINTER printer{.flags = PRINTER_ENABLED,
                           .destination_key = KXPutNewDBFile<TYPE_DESTINATION>("port", destination)->key};
-    constexpr std::uint64_t more_than_buffers_hold = 64 << 20;
+    constexpr std::uint64_t size = 2 << 20;  // our buffers hold it, a printer's don't
     std::ofstream("page") << "page";
-    std::filesystem::resize_file("page", more_than_buffers_hold);
+    std::filesystem::resize_file("page", size);
     KXJOB job{.name = "page", .id = 13, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
     job.pool_key = KXKEY_ELEMENT{1, 1};
     job.printer_id = KXPutNewDBFile<TYPE_PRINTER>("plotter", printer)->id;
-    job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = "page", .size = more_than_buffers_hold}}}};
+    job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = "page", .size = size}}}};
     ASSERT_EQ(KXJobAddToQueue(job), 0);
     ASSERT_EQ(KXInitialiseOutputs(), 0);
     ABORTFLAG never = 0;
@@ -276,7 +276,9 @@ TEST_F(Output, aJobThatItsPrinterKeepsBreakingOffIsHeldUntilItIsReleased)
     ASSERT_EQ(listener.open(port, 1), 0);
     auto second_try = listener.accept(std::chrono::seconds(30), never);
     ASSERT_TRUE(second_try);
-    EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(13)->percent > 0; })) << "what our buffers have taken";
+    EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(13)->percent > 0; }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_LT(KXJobFindByJobIDReadonly(13)->percent, 50u) << "the printer hasn't taken what our buffers have";
     std::ofstream("small") << "page";
     job.id = 12;  // came earlier, and is ready only now
     job.output_pages[0].files = {{.path = "small", .size = 4}};
