@@ -873,7 +873,8 @@ TEST(Clients, haveChartsPrintedAndMeasured)
         const KXJOB job = after.askFor<TYPE_KXJOB>(KXLP_GET_JOB, {interrupted});
         EXPECT_EQ(std::ranges::count(job.output_pages, PAGE_CALCHECK, &RIPJOBPAGE::type), 1) << "an empty page";
     } else {
-        EXPECT_TRUE(waitUntil([&] { return namesOf(after, TYPE_CALCHECKCHART).empty(); })) << "it may be printed just now";
+        EXPECT_TRUE(waitUntil([&] { return namesOf(after, TYPE_CALCHECKCHART).empty(); }))
+            << "it may be printed just now";
     }
     EXPECT_EQ(server.end(SIGTERM), 0);
 }

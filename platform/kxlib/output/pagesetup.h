@@ -28,8 +28,8 @@ bool isDrawnInLight(const PAGESETUP&);
 struct IMAGINGCOLOURS {
     bool in_light = false;           // isDrawnInLight
     bool black_ink_is_black = true;  // else black ink alone is as light as in the press profile
-    // The spot colours that the set-up gives. In light, only these have plates of their own; in inks, only mixtures with
-    // one of them are drawn ink by ink.
+    // The spot colours that the set-up gives. In light, only these have plates of their own; in inks, only mixtures
+    // with one of them are drawn ink by ink.
     std::vector<std::string> spot_plates;
     bool operator==(const IMAGINGCOLOURS&) const = default;
 };
