@@ -1,0 +1,116 @@
+# What a page of the manual takes for granted. $1 is the page. This runs in the folder of the installation, before the
+# page's first command.
+set -e
+
+# printer NAME MODEL [ADDRESS]
+printer() { bin/kxclient addprinter "$@" >/dev/null; }
+
+# set_up CLASS OLD NEW: a copy.
+set_up() { bin/kxclient copy "$@" >/dev/null; }
+
+# document NAME PAGES WIDTH HEIGHT: a PDF with a blue rectangle on each page. Lengths are points.
+document() {
+    gs -q -sDEVICE=pdfwrite -dDEVICEWIDTHPOINTS="$3" -dDEVICEHEIGHTPOINTS="$4" -o "$1" \
+        -c "$2 {.2 .4 .6 setrgbcolor 20 20 100 60 rectfill showpage} repeat"
+}
+posters() { for name in "$@"; do document "$name" 1 144 216; done; }
+plans() { for name in "$@"; do document "$name" 8 144 216; done; }
+cards() { document cards.pdf 1 252 144; }
+
+pictures() { for name in "$@"; do convert -size 72x108 gradient:blue-white "$name"; done; }
+grey_pictures() { for name in "$@"; do convert -size 72x108 gradient: -colorspace Gray "$name"; done; }
+
+roll() {
+    printer Roll SC-P9000
+    bin/kxclient set media Roll x_resolution=360 y_resolution=360 >/dev/null  # metres of paper are soon drawn
+}
+office() { printer Office WF-C869R --set 'Sheet size=A4'; }
+flatbed() { printer Flatbed 'Teckwin TS2513L'; }
+
+# A job that has failed, called "broken".
+failed_job() {
+    head -c 200 poster.pdf >broken.pdf
+    ! bin/kxclient print broken.pdf >/dev/null 2>&1
+}
+
+posters poster.pdf
+printer Shelf SC-P9000  # which is off, so that jobs wait there: those that the page calls 12 and the like
+bin/kxclient switch Shelf off >/dev/null
+
+case $1 in
+README.md)
+    cp poster.pdf ..
+    ;;
+docs/printing.md)
+    roll
+    office
+    flatbed
+    set_up media Roll Grey
+    cards
+    document flyer.pdf 2 144 216
+    document names.pdf 9 567 170
+    plans plans.pdf notes.pdf letter.pdf
+    posters any.pdf label.pdf labels.pdf long.pdf old.pdf plan.pdf wall.pdf P-01.pdf P-02.pdf
+    python3 -m zipfile -c plans.zip P-01.pdf P-02.pdf
+    mkdir photos
+    pictures logo.png pattern.tif photo.jpg wall.jpg photos/{fair.tif,one.jpg,two.jpg}
+    ;;
+docs/files.md)
+    roll
+    office
+    cards
+    plans plans.pdf notes.pdf
+    posters banner.pdf letter.pdf letterhead.pdf new3.pdf old.pdf ticket.pdf
+    mkdir photos
+    pictures logo.png map.png marks.png old.png photo.jpg {one,two,three}.jpg photos/{one,two}.jpg
+    grey_pictures cells.tif brown.tif blue.tif
+    echo 'Station 1: 12.4' >results.txt
+    ;;
+docs/colours.md)
+    roll
+    office
+    flatbed
+    printer Canon iPF785
+    printer Vinyl SC-S80600
+    set_up pagesetup Roll Posters
+    plans notes.pdf
+    posters logo.pdf old.pdf plan.pdf strip.pdf
+    pictures logo.png old.tif photo.jpg
+    grey_pictures {c,m,y,k}.tif
+    convert photo.jpg -colorspace CMYK target.tif
+    for profile in glossy.icc link.icc newsprint.icc; do cp lib/icc/match/cmyk.icc $profile; done
+    ;;
+docs/jobs.md)
+    printer Roll SC-P9000 192.0.2.10
+    socat -u TCP-LISTEN:9100,fork /dev/null >/dev/null 2>&1 &  # printers that take everything, at all addresses
+    office
+    printer Window SC-P9000
+    set_up pagesetup Roll Posters
+    plans plans.pdf
+    mkdir -p ~/srv/evening
+    posters letter.pdf urgent.pdf ~/notice.pdf ~/srv/evening/plan.pdf
+    bin/kxclient print poster.pdf >/dev/null 2>&1
+    mv prints/poster_*.ep2 prints/poster_12.ep2
+    mkdir -p ~/fair/Roll
+    posters ~/fair/Roll/stand.pdf
+    failed_job
+    ;;
+docs/administration.md)
+    printer Window SC-P9000
+    printer Canon iPF830
+    set_up pagesetup SC-P9000 Posters
+    echo 'lena,letmein' >class.csv
+    failed_job
+    ;;
+docs/network.md)
+    roll
+    office
+    set_up pagesetup Roll Posters
+    plans notes.pdf
+    ;;
+docs/update-service.md)
+    echo letmein | bin/kxclient adduser anna >/dev/null
+    mkdir -p new/lib
+    echo '<freshen version="1.0"/>' >catalog.xml
+    ;;
+esac
