@@ -50,7 +50,7 @@ docs/printing.md)
     document flyer.pdf 2 144 216
     document names.pdf 9 567 170
     plans plans.pdf notes.pdf letter.pdf
-    posters any.pdf label.pdf labels.pdf long.pdf old.pdf plan.pdf wall.pdf P-01.pdf P-02.pdf
+    posters any.pdf coat.pdf label.pdf labels.pdf long.pdf old.pdf plan.pdf wall.pdf P-01.pdf P-02.pdf
     python3 -m zipfile -c plans.zip P-01.pdf P-02.pdf
     mkdir photos
     pictures logo.png pattern.tif photo.jpg wall.jpg photos/{fair.tif,one.jpg,two.jpg}
