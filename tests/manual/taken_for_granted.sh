@@ -53,7 +53,7 @@ docs/printing.md)
     posters any.pdf coat.pdf label.pdf labels.pdf long.pdf old.pdf plan.pdf wall.pdf P-01.pdf P-02.pdf
     python3 -m zipfile -c plans.zip P-01.pdf P-02.pdf
     mkdir photos
-    pictures logo.png pattern.tif photo.jpg wall.jpg photos/{fair.tif,one.jpg,two.jpg}
+    pictures {linen,oak,sea}.jpg logo.png pattern.tif photo.jpg wall.jpg photos/{fair.tif,one.jpg,two.jpg}
     ;;
 docs/files.md)
     roll
@@ -61,7 +61,8 @@ docs/files.md)
     cards
     plans plans.pdf notes.pdf
     posters banner.pdf letter.pdf letterhead.pdf new3.pdf old.pdf ticket.pdf
-    mkdir photos
+    mkdir orders photos
+    posters orders/{one,two}.pdf
     pictures logo.png map.png marks.png old.png photo.jpg {one,two,three}.jpg photos/{one,two}.jpg
     grey_pictures cells.tif brown.tif blue.tif
     echo 'Station 1: 12.4' >results.txt
