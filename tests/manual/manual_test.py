@@ -60,7 +60,7 @@ EXAMPLES = {
 BEFORE = {
     "addprinter New ": "bin/kxclient rename printer Entrance Roll",
     "{gid: 2001}": "bin/kxclient adduser tom",
-    "Move to a new computer": "./run stop; rm -r installation",
+    "Move to a new computer\nmkdir": "./run stop; rm -r installation",
     "rm -rf installation\n": "unset KXCLIENT_USER KXCLIENT_PASSWORD",
     "move --from Waiting": "until bin/kxclient jobs print | grep letter; do sleep 0.2; done",
     "move $(for n": "bin/kxclient print --to Roll poster.pdf; bin/kxclient job 12",  # only what waits is left then
