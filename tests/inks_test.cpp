@@ -226,6 +226,26 @@ TEST_F(Inks, ofAMixtureAreThoseThatTheSetupGivesForItsSpotColour)
     }
 }
 
+// It could only be drawn with them anew.
+TEST_F(Inks, ofAPageWhoseDocumentIsGoneStayWhenItMovesToASetupWithAColourList)
+{
+    const std::string page = server.root / "page.pdf", list = server.root / "blue.json";
+    std::ofstream(page) << document({"0 .6 1 0 k 0 0 18 18 re f"}, SIDE, SIDE);
+    std::ofstream(list) << R"([{"name": "Brand", "flags": 32, "L": 30, "a": 10, "b": -60}])";
+    const ADDEDPRINTER printer(server, CONTONE, {"cmyk"});
+    server.client("add colour-list Blue " + list);
+    server.client("copy pagesetup " + printer.name + " Listed");
+    server.client("set pagesetup Listed special_colours_key=Blue");
+    server.client("switch " + printer.name + " off");
+    server.client("print --no-wait --to " + printer.name + ' ' + page);
+    ASSERT_TRUE(waitUntil([&] { return server.client("jobs print").find("switched off") != std::string::npos; }));
+    std::filesystem::remove_all(server.root / "spool");
+    const std::string number = std::to_string(std::atoi(server.client("jobs print").c_str()));
+    EXPECT_EQ(server.client("move " + number + " Listed"), "");
+    ASSERT_TRUE(waitUntil([&] { return server.client("jobs print").find("switched off") != std::string::npos; }));
+    EXPECT_THAT(server.client("job " + number), AllOf(HasSubstr("Listed"), Not(HasSubstr("can't keep"))));
+}
+
 // A spot colour that looks like the paper can't be seen on it, and neither can its tints.
 TEST_F(Inks, ofProofsHoldThePressPaperOnce)
 {

@@ -204,8 +204,12 @@ bool isDrawnAlike(const KXJOB& page, const KXJOB& changed)
     const std::optional<PAGESETUP> before = imagingPagesetupFor(page), now = imagingPagesetupFor(changed);
     if (!before || !now) return true;
     const bool is_as_fine = before->x_resolution == now->x_resolution && before->y_resolution == now->y_resolution;
+    const IMAGINGCOLOURS drawn = imagingColoursOf(*before);
+    IMAGINGCOLOURS wanted = imagingColoursOf(*now);
+    // In inks, a set-up's spot colours change only how mixtures are drawn. What has no document stays as it is.
+    if (!drawn.in_light && !wanted.in_light && !canBeImagedAgain(page)) wanted.spot_plates = drawn.spot_plates;
     // Without its document the page is enlarged or reduced.
-    return imagingColoursOf(*before) == imagingColoursOf(*now) && (is_as_fine || !canBeImagedAgain(page));
+    return drawn == wanted && (is_as_fine || !canBeImagedAgain(page));
 }
 
 std::vector<BANDTYPE> inksFor(PAGESETUP& pagesetup)
