@@ -170,6 +170,16 @@ TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
     endUpdated(server);
 }
 
+TEST(Installation, startsTwiceWithinASecond)
+{
+    const INSTALLATION server;
+    const std::string log = KXShellWord(server.root / "ovserver.log");  // has a start in each second that may come
+    shell("seq -f 'now + %g sec' 0 600 | date -f - '+%F %T %z 4 daemon outputProgress Initialisation complete' >" +
+          log);
+    EXPECT_THAT(update(server), HasSubstr("/bin/ovserver"));
+    endUpdated(server);
+}
+
 TEST(Installation, isLeftAsItIsWhereAnUpdateIsInterrupted)
 {
     const INSTALLATION server;
