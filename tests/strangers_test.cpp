@@ -77,6 +77,15 @@ std::ptrdiff_t printFiles(const INSTALLATION& server)
     return std::distance(std::filesystem::directory_iterator(server.root / "prints", none_yet), {});
 }
 
+// Whether the server has a document, as far as its sender can tell.
+bool isTaken(unsigned port, const std::string& document, const std::string& server = "127.0.0.1")
+{
+    const TALK talk(port, server);
+    const bool sent = talk.send(document);
+    talk.finish();
+    return sent && talk.endsInOrder();
+}
+
 long peakMegabytes(const INSTALLATION& server)
 {
     const std::string status = contentOf("/proc/" + std::to_string(server.process()) + "/status"), field = "VmHWM:";
@@ -371,12 +380,6 @@ TEST(Strangers, printOnOnePrinterWhileAnotherIsOff)
 
     const std::string letter = SHOP::small_page + std::string(megabyte, '\n'),
                       poster = SHOP::small_page + std::string(15 * megabyte, '\n');
-    const auto isTaken = [&](unsigned port, const std::string& document) {  // as far as the sender can tell
-        const TALK talk(port);
-        const bool sent = talk.send(document);
-        talk.finish();
-        return sent && talk.endsInOrder();
-    };
     const auto answerTo = [&](const std::string& queue, const std::string& document) {
         TALK talk(shop.ipp_port);
         talk.send(post("/" + queue, printJob(queue) + document));
@@ -462,10 +465,7 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
     const auto sendUntilRefused = [&](const std::string& server, const std::string& document) {
         const auto failed = [&] { return countOf(shop.log(), "failed to image"); };
         for (std::size_t kept = failed() + 1;; ++kept) {
-            const TALK talk(raw_port, server);
-            const bool sent = talk.send(document);
-            talk.finish();
-            if (!sent || !talk.endsInOrder()) return;
+            if (!isTaken(raw_port, document, server)) return;
             ASSERT_TRUE(waitUntil([&] { return failed() >= kept; }));
         }
     };
@@ -549,7 +549,7 @@ TEST(Strangers, onSeveralMachinesKeepNobodyFromPrinting)
         EXPECT_TRUE(waitUntil(isPrinted, 6 * soon)) << "the hot folder is closed by " << c.what;
         ++printed;
         colleague.on([&] {
-            for (int i = 0; i < c.failed; ++i) TALK(raw_port, c.server).send("nonsense");
+            for (int i = 0; i < c.failed; ++i) EXPECT_TRUE(isTaken(raw_port, "nonsense", c.server));
             TALK(raw_port, c.server).send(c.page);
         });
         EXPECT_TRUE(waitUntil(isPrinted, c.atMost)) << c.what;
