@@ -16,6 +16,7 @@
 #include <fstream>
 #include <iostream>
 #include <iterator>
+#include <map>
 #include <ranges>
 #include <unistd.h>
 
@@ -373,20 +374,24 @@ std::vector<DBASEFILEINFO> versionsOf(SERVERCONNECTION& server, const DBASEFILEI
     return server.askForAll<TYPE_DBASEFILEINFO>(KXLP_LIST_ITEM_BACKUPS, one<TYPE_DBREQUEST>({.id = item.id}));
 }
 
-// Those of the plug-in's settings stand among the others, by their time.
+// With the days on which each counted. Those of the plug-in's settings stand among the others, by their time.
 int listVersions(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments[1]);
-    std::vector<DBASEFILEINFO> versions = versionsOf(server, info);
-    if (const std::optional<DBASEFILEINFO> settings = settingsItem(server, info))
-        std::ranges::copy(versionsOf(server, *settings), std::back_inserter(versions));
-    std::ranges::sort(versions, {}, &DBASEFILEINFO::version);
-    for (const DBASEFILEINFO& version : versions) {
-        // versions count microseconds
-        const std::string time = KX_ctime(static_cast<std::int64_t>(version.version / 1000000));
-        std::printf("%s  %s  %s%s\n", std::to_string(version.version).c_str(), time.c_str(),
-                    plain(version.name).c_str(), version.storage_class == info.storage_class ? "" : ", its settings");
-    }
+    std::map<std::uint64_t, std::string> lines;
+    const auto add = [&](const DBASEFILEINFO& item, const char* what) {
+        std::vector<DBASEFILEINFO> versions = versionsOf(server, item);
+        versions.push_back(item);  // the present one, which tells when the last of them ended
+        std::ranges::sort(versions, {}, &DBASEFILEINFO::version);
+        const auto began = [&](std::size_t i) {
+            return KX_ctime(static_cast<std::int64_t>(versions[i].version / 1000000));  // they count microseconds
+        };
+        for (std::size_t i = 0; i + 1 < versions.size(); ++i)
+            lines[versions[i].version] = began(i) + " to " + began(i + 1) + "  " + plain(versions[i].name) + what;
+    };
+    add(info, "");
+    if (const std::optional<DBASEFILEINFO> settings = settingsItem(server, info)) add(*settings, ", its settings");
+    for (const auto& [version, line] : lines) std::printf("%s  %s\n", std::to_string(version).c_str(), line.c_str());
     return 0;
 }
 

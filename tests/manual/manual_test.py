@@ -58,6 +58,7 @@ EXAMPLES = {
 }
 # What is done before the tasks with these texts, since earlier ones have left something else.
 BEFORE = {
+    "flock -n drop/Dated ": "cp letter.pdf drop/Dated; touch -d '2 minutes ago' drop/Dated/letter.pdf",
     "addprinter New ": "bin/kxclient rename printer Entrance Roll",
     "{gid: 2001}": "bin/kxclient adduser tom",
     "Move to a new computer\nmkdir": "./run stop; rm -r installation",
@@ -175,7 +176,7 @@ class READER:
 
     def typed(self, line):
         """What the reader types for a line of the manual."""
-        line = re.sub(r"^\d+ \d+ \* \* [\d*] ", "", line)  # the times of a line for cron
+        line = re.sub(r"^([\d*]+ ){5}", "", line)  # the times of a line for cron
         line = re.sub(r"(?<![\w.])/(data|mnt|opt|srv|tmp)\b", rf"{self.home}/\1", line)
         for example, own in EXAMPLES.items():
             line = line.replace(example, own)
