@@ -31,6 +31,7 @@ LEFT_OUT = {
     "./test": "is what runs this",
     "lp -d ": "needs a queue of CUPS, which only root can make",
     "bin/ovslave ": "needs a second computer",
+    "--server OTHER ": "needs another server",
     "maintain PRO-4000": "needs a real printer, which has papers",
     "media HP ": "needs a real printer, which has said that it keeps private jobs",
     "Personnel": "is for the same printer",
@@ -49,6 +50,7 @@ NO_COMMANDS = {
 ENDLESS = ["bin/kxclient watch", "bin/kxclient log", "bin/ovserver -safe etc/kx.conf", "installation/bin/servercontrol"]
 # What a reader writes in place of these.
 EXAMPLES = {
+    "bin/kxclient hold image render print": "until bin/kxclient hold image render print; do sleep 1; done",
     "HOST": "localhost",
     "spool/NAME": "$(bin/kxclient job 12 --json | grep -o 'spool/[^\"]*')",
     "05e393eb5e7ad2a8": "$(awk '/Removed Pagesetup Window/ {print $NF}' ovserver.log)",
@@ -59,6 +61,8 @@ EXAMPLES = {
 # What is done before the tasks with these texts, since earlier ones have left something else.
 BEFORE = {
     "flock -n drop/Dated ": "cp letter.pdf drop/Dated; touch -d '2 minutes ago' drop/Dated/letter.pdf",
+    "smaller.tif": "bin/kxclient switch Roll on",
+    "/notice/ && ": "bin/kxclient print --no-wait --to Shelf ~/notice.pdf",
     "addprinter New ": "bin/kxclient rename printer Entrance Roll",
     "{gid: 2001}": "bin/kxclient adduser tom",
     "Move to a new computer\nmkdir": "./run stop; rm -r installation",

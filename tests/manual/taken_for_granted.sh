@@ -91,6 +91,7 @@ docs/jobs.md)
     plans plans.pdf
     mkdir -p ~/srv/evening
     posters letter.pdf urgent.pdf ~/notice.pdf ~/srv/evening/plan.pdf
+    pictures large.tif
     bin/kxclient print poster.pdf >/dev/null 2>&1
     mv prints/poster_*.ep2 prints/poster_12.ep2
     mkdir -p ~/fair/Roll

@@ -4,6 +4,7 @@
 #include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/standstill.h"
 #include "kxlib/jobs/testing/jobs_fixture.h"
+#include "kxlib/log/log.h"
 
 #include <array>
 #include <atomic>
@@ -404,6 +405,8 @@ TEST_F(Jobs, cancelledOnesEndAsSoonAsNobodyWorksOnThem)
         {"is rendered", QUEUE_RENDER, QUEUE_DONE, true, 0},
         {"is printed for a client that keeps none", QUEUE_PRINT, KXQUEUE(), true, JOB_J4},
     };
+    std::string log;
+    const int listener = LogErrorAddClient([&](const LOGMESSAGE& message) { log += message.text; });
     for (const JOBSTATUS left_as : {JOBSTATUS_WAITING, JOBSTATUS_FAILED})
         for (const auto& c : cases) {
             KXJOB job = withFile(jobIn(c.queue, 1), file("spool/page"), 7);
@@ -420,8 +423,10 @@ TEST_F(Jobs, cancelledOnesEndAsSoonAsNobodyWorksOnThem)
             EXPECT_EQ(left ? left->queue : KXQUEUE(), c.ends_in) << c.what;
             EXPECT_TRUE(!left || left->percent == 0) << c.what;
             EXPECT_EQ(fs::exists("spool/page"), left != nullptr) << c.what;
+            EXPECT_NE(std::exchange(log, {}).find("cancelled at user's request"), std::string::npos) << c.what;
             KXJobRemove(1);
         }
+    LogErrorRemoveClient(listener);
     EXPECT_EQ(KXJobCancel(1), -1);
 }
 

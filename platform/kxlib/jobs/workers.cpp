@@ -69,6 +69,8 @@ int end(const KXJOB& job, KXCANCELSCOPE scope)
     return commit({{job.id, {}}, {next_id, entering(std::move(next), true)}});
 }
 
+void logCancelled(const KXJOB& job) { KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str()); }
+
 }  // namespace
 
 void jobqueue::keepWorker(ENTRY& entry, ABORTFLAG* worker)
@@ -116,7 +118,11 @@ int jobqueue::cancel(unsigned id, KXCANCELSCOPE scope)
     std::optional<JOBROW> row = rowOf(id);
     if (!row) return -1;
     ABORTFLAG* const worker = workerOf(id);
-    if (!worker) return end(*recordOf(id), scope);
+    if (!worker) {
+        const std::shared_ptr<const KXJOB> job = recordOf(id);
+        if (!isFinished(job->queue)) logCancelled(*job);
+        return end(*job, scope);
+    }
     row->cancelled = scope;
     commit({{id, {std::move(row), nullptr}}});
     KXAbort(*worker);
@@ -133,7 +139,7 @@ void jobqueue::endCancelledJobs()
             const std::lock_guard lock(q.mutex);
             return q.jobs.at(id).row.cancelled.value_or(CANCEL_DOCUMENT);
         }();
-        KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job->name.c_str());
+        logCancelled(*job);
         const bool is_kept = (job->queue == QUEUE_RENDER || belongsToPrinters(job->queue)) && !(job->flags & JOB_J4);
         if (!is_kept) {
             end(*job, scope);
