@@ -170,9 +170,12 @@ TEST(Installation, isUpdatedWithWhatItsOwnerHasThere)
     endUpdated(server);
 }
 
-TEST(Installation, startsTwiceWithinASecond)
+TEST(Installation, isSeenToStartWhateverItsLogHolds)
 {
-    const INSTALLATION server;
+    INSTALLATION server;
+    server.start();
+    server.client("set system log_level=2");
+    EXPECT_EQ(server.end(SIGTERM), 0);
     const std::string log = KXShellWord(server.root / "ovserver.log");  // has a start in each second that may come
     shell("seq -f 'now + %g sec' 0 600 | date -f - '+%F %T %z 4 daemon outputProgress Initialisation complete' >" +
           log);

@@ -24,6 +24,8 @@ std::atomic<bool> secure_mode_enabled = false, notification_mode_enabled = false
 std::atomic<bool> log_printed_jobs_enabled = false, calcheck_history_on_static = false, job_stats_on_static = false;
 std::atomic<int> cmdport_broadcast_pacing_secs = 2;
 
+static std::atomic<bool> has_started = false;
+
 int applySystemSettings()
 {
     static std::mutex applying;  // of two changes at once the later one stays
@@ -36,13 +38,19 @@ int applySystemSettings()
     secure_mode_enabled = users && on(SETTING_SECURE_MODE);
     notification_mode_enabled = users && !settings.mail_server.empty();
     cmdport_broadcast_pacing_secs = settings.broadcast_pacing;
-    LogErrorSetLoglevel(settings.log_level);
+    if (has_started) LogErrorSetLoglevel(settings.log_level);
     log_printed_jobs_enabled = on(SETTING_LOG_PRINTED_JOBS);
     calcheck_history_on_static = on(SETTING_CALCHECK_HISTORY);
     if (calcheck_history_on_static) JobCalcheckHistoryDB().open();  // it can be read before the first check
     job_stats_on_static = on(SETTING_JOB_STATS);
     setImagingSettings(settings);
     return 0;
+}
+
+int endStart()
+{
+    has_started = true;
+    return applySystemSettings();
 }
 
 void performServerSideBroadcastProcessing(std::uint64_t mask)

@@ -213,7 +213,7 @@ constexpr STARTSTEP steps[] = {
     {9, "Starting outputs", KXInitialiseOutputs, "cannot initialise outputs", not_in_safe_mode},
     {-1, nullptr, KXServeClients, "cannot initialise client protocol"},
     {-1, nullptr, outputSpeed},
-    {10, "Initialisation complete"},
+    {10, "Initialisation complete", endStart},
 };
 
 }  // namespace

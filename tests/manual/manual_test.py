@@ -50,7 +50,6 @@ NO_COMMANDS = {
 ENDLESS = ["bin/kxclient watch", "bin/kxclient log", "bin/ovserver -safe etc/kx.conf", "installation/bin/servercontrol"]
 # What a reader writes in place of these.
 EXAMPLES = {
-    "bin/kxclient hold image render print": "until bin/kxclient hold image render print; do sleep 1; done",
     "HOST": "localhost",
     "spool/NAME": "$(bin/kxclient job 12 --json | grep -o 'spool/[^\"]*')",
     "05e393eb5e7ad2a8": "$(awk '/Removed Pagesetup Window/ {print $NF}' ovserver.log)",
@@ -189,6 +188,8 @@ class READER:
         if setting := re.match(r"\w+ = ", line):
             file = "installation/etc/kx.conf"
             return f"grep '^{setting[0]}' {file}; sed -i 's|^{setting[0]}.*|{line}|' {file}; ./run stop"
+        if re.match(r"bin/kxclient (hold|move) ", line):
+            return f"until {line}; do sleep 1; done"  # jobs that are just being worked on are left out
         return line
 
     def with_jobs(self, commands):
@@ -204,7 +205,7 @@ class READER:
 
         if "bin/kxclient" not in commands:
             return commands
-        return re.sub(r"(?<= )(12|13|14|79|80|81)(?= |$)", waiting_job, commands, flags=re.M)
+        return re.sub(r"(?<= )(12|13|14|79|80|81)(?=[ ;]|$)", waiting_job, commands, flags=re.M)
 
     def jobs(self, queue=""):
         return self.run(f"bin/kxclient jobs {queue}", self.installation)
