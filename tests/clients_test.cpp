@@ -715,6 +715,12 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
          "`bin/kxclient set media 'Paper' 'output_profile=x.icc'`\n"},
     };
     for (const auto& line : lines) EXPECT_EQ(server.client(line.command), line.says) << line.command;
+    ::setenv("KXCLIENT_USER", "anna", 1);
+    ::setenv("KXCLIENT_PASSWORD", "first", 1);
+    EXPECT_EQ(server.client("jobs"), "");
+    EXPECT_EQ(server.client("jobs --user berta" + typing("third")), "") << "whose password is another one";
+    ::unsetenv("KXCLIENT_USER");
+    ::unsetenv("KXCLIENT_PASSWORD");
     EXPECT_THAT(server.client("users"), testing::MatchesRegex("[0-9]+  berta                group [0-9]+\n"
                                                               "[0-9]+  anna                 superuser\n"
                                                               "[0-9]+  carl                 superuser\n"));
