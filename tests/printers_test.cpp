@@ -397,6 +397,7 @@ TEST_F(Printers, aFailedJobIsCuredByMendingWhatItLacked)
     server.client("change ticket Brand " + shellWord(ticket));
     server.client("release " + id);
     EXPECT_TRUE(getsDone(id));
+    EXPECT_THAT(server.client("job " + id), testing::ContainsRegex("Ticket +Brand"));
 }
 
 TEST_F(Printers, aJobIsRecordedWithTheMediaThatItWasRenderedFor)
@@ -540,7 +541,10 @@ TEST_F(Printers, aDocumentWithoutEndIsCancelledAsAWhole)
     std::ofstream(server.root / "endless.ps") << "%!PS\n<</PageSize[72 72]>>setpagedevice {showpage} loop\n";
     server.client("print --no-wait --to " + printer.name + " " + (server.root / "endless.ps").string());
     EXPECT_THAT(server.client("cancel " + idOf(QUEUE_PRINT, JOBSTATUS_WAITING)), HasSubstr("cancel --document"));
-    EXPECT_EQ(server.client("cancel --document " + idOf(QUEUE_PRINT, JOBSTATUS_WAITING)), "");
+    std::vector<KXJOB> pages;
+    ASSERT_TRUE(waitUntil([&] { return (pages = jobsIn(server, QUEUE_PRINT)).size() > 1; }));
+    const std::string two_of_them = std::to_string(pages[0].id) + ' ' + std::to_string(pages[1].id);
+    EXPECT_EQ(server.client("cancel --document " + two_of_them), "");
     EXPECT_TRUE(waitUntil(
         [&] {
             return (server.client("jobs image") + server.client("jobs render") + server.client("jobs print")).empty();

@@ -108,6 +108,7 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
         if (printer.id == job->printer_id) printField("Printer", printer.name);
     printField("Media", nameOfKey(server, job->media_key.isSet() || !job->pagesetup ? job->media_key
                                                                                     : job->pagesetup->media_key));
+    printField("Ticket", nameOfKey(server, job->jobticket_key));
     printField("Copies", std::to_string(std::max(1u, job->copies)) +
                              (job->copies_printed ? ", " + std::to_string(job->copies_printed) + " printed" : ""));
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job->output_pages, PAGE_PRINT);

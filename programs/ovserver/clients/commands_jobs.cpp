@@ -338,9 +338,10 @@ REPLY cancelJobs(REQUEST& request)
         const KXQUEUE joined = isTwoSided(*places.back()) ? QUEUE_DUPLEXED : QUEUE_NESTED;
         if (KXJobsChange({{.id = id, .to = joined, .seen = places.front()}}) != 0) KXJobCancel(id);
     }
-    for (const unsigned id : ids)
-        if ((scope == CANCEL_DOCUMENT || !left.contains(id)) && KXJobCancel(id, scope) != 0)
-            left.try_emplace(id, is_gone);
+    for (const unsigned id : ids) {
+        if (scope == CANCEL_DOCUMENT) KXJobCancel(id, scope);  // one page ends the others, too
+        else if (!left.contains(id) && KXJobCancel(id, scope) != 0) left.try_emplace(id, is_gone);
+    }
     KXSyncJobs();  // else a power cut would bring them back, and they would be printed
     return listOfLeft(left);
 }
