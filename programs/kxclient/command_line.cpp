@@ -140,7 +140,7 @@ void logInAsOwner(SERVERCONNECTION& server, const std::string& directory)
 void logIn(SERVERCONNECTION& server, const std::string& user)
 {
     const char* const usual = std::getenv("KXCLIENT_USER");  // whose password the environment has
-    const char* const given = !usual || user == usual ? std::getenv("KXCLIENT_PASSWORD") : nullptr;
+    const char* const given = !usual || !*usual || user == usual ? std::getenv("KXCLIENT_PASSWORD") : nullptr;
     const std::string password = given ? given : readPassword("Password: ");
     try {
         server.login(user, password);

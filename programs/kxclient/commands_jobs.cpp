@@ -134,7 +134,6 @@ JOBIDLIST jobsNamed(SERVERCONNECTION& server, const ARGUMENTS& arguments)
             jobs.ids.insert(jobs.ids.end(), ids.begin(), ids.end());
         } else {
             jobs.ids.push_back(number(text, "job number and no queue"));
-            if (!getJob(server, jobs.ids.back())) throw SERVERERROR("There is no job " + text);
         }
     }
     return jobs;

@@ -38,7 +38,7 @@ int applySystemSettings()
     secure_mode_enabled = users && on(SETTING_SECURE_MODE);
     notification_mode_enabled = users && !settings.mail_server.empty();
     cmdport_broadcast_pacing_secs = settings.broadcast_pacing;
-    if (has_started) LogErrorSetLoglevel(settings.log_level);
+    LogErrorSetLoglevel(has_started ? settings.log_level : std::max<unsigned>(settings.log_level, LOG_LEVEL_SERVER));
     log_printed_jobs_enabled = on(SETTING_LOG_PRINTED_JOBS);
     calcheck_history_on_static = on(SETTING_CALCHECK_HISTORY);
     if (calcheck_history_on_static) JobCalcheckHistoryDB().open();  // it can be read before the first check

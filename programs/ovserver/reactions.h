@@ -11,7 +11,7 @@ extern std::atomic<bool> notification_mode_enabled;  // a mail server is set, an
 extern std::atomic<bool> log_printed_jobs_enabled, calcheck_history_on_static, job_stats_on_static;
 extern std::atomic<int> cmdport_broadcast_pacing_secs;
 int applySystemSettings();  // renews them all; 0
-int endStart();             // `log_level` counts from now on: whoever starts the server looks for its steps in the log
+int endStart();             // until then its steps are logged whatever `log_level` says, for whoever waits for them
 
 void performServerSideBroadcastProcessing(std::uint64_t mask);  // KXLP_CHANGE_
 

@@ -37,6 +37,8 @@ std::vector<unsigned> sourcesOf(const KXJOB& sheet)
     return sources;
 }
 
+void logCancelled(const KXJOB& job) { KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str()); }
+
 // Nobody prints the sheet any more. Its pages end with it, unless copies of them stand on others.
 void endPagesOf(const KXJOB& sheet)
 {
@@ -45,7 +47,9 @@ void endPagesOf(const KXJOB& sheet)
         const std::shared_ptr<const KXJOB> page = recordOf(id);
         const bool was_joined =
             page && (page->queue == QUEUE_NESTED || page->queue == QUEUE_DUPLEXED || page->flags & JOB_ASSET);
-        if (was_joined && !isOnSheet(id) && !(page->flags & JOB_J4)) pages[id] = asCancelled(*page);
+        if (!was_joined || isOnSheet(id) || page->flags & JOB_J4) continue;
+        if (page->name != sheet.name) logCancelled(*page);
+        pages[id] = asCancelled(*page);
     }
     if (!pages.empty()) commit(std::move(pages));
 }
@@ -68,8 +72,6 @@ int end(const KXJOB& job, KXCANCELSCOPE scope)
     deleteFiles(deletableFiles(job, false));
     return commit({{job.id, {}}, {next_id, entering(std::move(next), true)}});
 }
-
-void logCancelled(const KXJOB& job) { KXLOG(LOG_LEVEL_JOB, "Job %s cancelled at user's request", job.name.c_str()); }
 
 }  // namespace
 
