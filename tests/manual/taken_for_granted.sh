@@ -88,7 +88,9 @@ docs/jobs.md)
     office
     printer Window SC-P9000
     set_up pagesetup Roll Posters
-    plans plans.pdf
+    plans small.pdf
+    document large.pdf 1 842 1191
+    qpdf --empty --pages small.pdf large.pdf -- plans.pdf
     mkdir -p ~/srv/evening
     posters letter.pdf urgent.pdf ~/notice.pdf ~/srv/evening/plan.pdf
     pictures large.tif
