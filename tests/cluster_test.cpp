@@ -7,6 +7,7 @@
 #include "kxlib/colour/colours.h"
 #include "kxlib/items/output.h"
 #include "kxlib/net/socket.h"
+#include "libs/libovserver/unfinished_restore.h"
 
 #include <algorithm>
 #include <csignal>
@@ -425,6 +426,44 @@ TEST(Cluster, anInstallationKeepsItsOwnItemsAndJobsWhileItIsANode)
     ASSERT_EQ(jobsIn(both, QUEUE_IMAGE).size(), 1u);
     change<TYPE_SYSTEMSETTINGS>(both, [](SYSTEMSETTINGS& settings) { settings.image_slots = 1; });
     EXPECT_EQ(takePrints(both).size(), 1u);
+}
+
+TEST(Cluster, aNodeLeavesTheServersDataAloneHoweverItEnds)
+{
+    INSTALLATION both;
+    both.start();
+    EXPECT_EQ(both.end(SIGTERM), 0);
+    const auto serversData = [&] {
+        std::string all;
+        for (const char* const file :
+             {"lib/defaultkx.dbd/items.sqlite", "lib/defaultkx.jobs", "lib/backups/items-latest.sqlite"})
+            all += contentOf(both.root / file);
+        return all;
+    };
+    std::ofstream items(both.root / "items");
+    for (const std::string& item : backup_items) items << item << '\n';
+    items.close();
+    const struct {
+        const char *how, *commands;
+        int exitcode;
+    } ends[] = {
+        {"without a configuration that it can read",
+         "mv etc/kx.conf . && ln -s away etc/kx.conf; timeout 60 bin/ovslave etc/kx.conf; code=$?; mv kx.conf etc; "
+         "exit $code",
+         10},
+        {"before it reads its configuration, while it undoes a restore",
+         "mkdir snapshot; mkfifo snapshot/items; bin/ovslave etc/kx.conf & "
+         "exec 3>snapshot/items; kill $!; cat items >&3; exec 3>&-; wait $!",
+         0},
+        {"after its start", "bin/ovslave etc/kx.conf & until grep -q -- -1 steps; do sleep 0.1; done; kill $!; wait $!",
+         0},
+    };
+    for (const auto& end : ends) {
+        const std::string before = serversData();
+        const std::string commands = "cd '" + both.root.string() + "'; exec >steps; " + end.commands;
+        EXPECT_EQ(WEXITSTATUS(std::system(commands.c_str())), end.exitcode) << end.how;
+        EXPECT_TRUE(serversData() == before) << end.how;
+    }
 }
 
 // As the guide adds it.

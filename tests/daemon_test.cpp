@@ -136,6 +136,11 @@ TEST(Daemon, saysWhyItCannotStart)
     } cases[] = {
         {"Cannot open lock/ovserver.lock: Is a directory",
          [](const INSTALLATION& s) { fs::create_directories(s.root / "lock/ovserver.lock"); }},
+        {"cannot start without the configuration: Cannot read configuration etc/kx.conf: No such file or directory",
+         [](const INSTALLATION& s) {
+             fs::remove(s.root / "etc/kx.conf");
+             fs::create_symlink("away", s.root / "etc/kx.conf");
+         }},
         {"cannot change to installation directory",
          [](const INSTALLATION& s) { std::ofstream(s.root / "etc/kx.conf") << "installation_root = /dev/null/x\n"; }},
         {"error initialising database",

@@ -472,7 +472,7 @@ TEST_F(Epson, theHeadOfASheetOfChartsStaysEmpty)
                                {.options = {"Skip first 150mm of page (Calibration jobs)=on"}, .resolution = "360"});
     ASSERT_TRUE(printer.added()) << printer.said;
     server.client("set pagesetup " + printer.name + " nesting=on");
-    printChart(printer, "");
+    printChart(printer, "meter-techkon.so");
     printPage(printer);
     const auto bothAre = [&](const std::string& queue) {
         return waitUntil([&] {

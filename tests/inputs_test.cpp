@@ -147,6 +147,27 @@ TEST(Ipp, cupsPrintsFilesAndStreams)
     EXPECT_EQ(shop.jobs(QUEUE_PRINT, 3).at(2).size, 200u << 20);
 }
 
+// A print server would send it for ever by IPP, and take it for printed at a raw port.
+TEST(Inputs, keepADocumentWhoseTicketIsGone)
+{
+    SHOP shop(SETTING_FIXED_JOBTICKETS);
+    const unsigned port = shop.port + 7;
+    const KXKEY_ELEMENT ticket = shop.add<TYPE_JOBTICKET>("Gone", {}).key;
+    shop.change<TYPE_PAGESETUP>("Model", [&](PAGESETUP& pagesetup) { pagesetup.jobticket_key = ticket; });
+    shop.publish("Proof", INPUT_TCP, port);
+    shop.client("remove ticket Gone");
+    const std::string page = write(shop.root / "page.ps", SHOP::small_page);
+    EXPECT_RUNS(backend("socket://127.0.0.1:" + std::to_string(port), "Raw") + page);
+    EXPECT_RUNS(backend(ippUri(shop, "Proof"), "Ipp") + page);
+    const std::vector<KXJOB> jobs = shop.jobs(QUEUE_IMAGE, 2);
+    EXPECT_EQ(jobs.size(), 2u) << shop.log();
+    for (const KXJOB& job : jobs)
+        EXPECT_TRUE(waitUntil([&] {
+            return shop.client("job " + std::to_string(job.id)).find("Unable to resolve jobticket") !=
+                   std::string::npos;
+        })) << job.name;
+}
+
 // Needs a disk of its own, so only a test run by root sees it.
 TEST(RawPort, tellsTheSenderThatTheDiskIsFull)
 {

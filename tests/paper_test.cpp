@@ -277,9 +277,12 @@ TEST_F(Paper, aPageThatDoesNotSuitItsSheetSaysSo)
     const std::string moved = printer.printDocument(a4(false)).messages;
     EXPECT_NE(moved.find(too_large), std::string::npos) << moved;
     server.client("set pagesetup " + printer.name + " image_x=0");
-    server.client("set pagesetup " + printer.name + " calibration_check=on measuring_file_name=meter-techkon.so");
+    server.client("set pagesetup " + printer.name + " calibration_check=on");
+    const std::string without_chart = printer.printDocument(a4(false)).messages;
+    EXPECT_NE(without_chart.find("measuring_file_name"), std::string::npos) << without_chart;
+    server.client("set pagesetup " + printer.name + " measuring_file_name=meter-techkon.so");
     const std::string with_chart = printer.printDocument(a4(false)).messages;
-    EXPECT_NE(with_chart.find("chart of job"), std::string::npos) << with_chart;
+    EXPECT_NE(with_chart.find("has no room on its sheet"), std::string::npos) << with_chart;
     server.client("set pagesetup " + printer.name + " duplex=on");
     const PRINTOUT two_sided = printer.printDocument(framed(105, 148, 5, 2));
     EXPECT_TRUE(two_sided.printed) << two_sided.messages;

@@ -375,9 +375,11 @@ TEST_F(Printers, aFailedJobIsCuredByMendingWhatItLacked)
     EXPECT_THAT(printer.printDocument().messages, HasSubstr("requires contone"));
     std::string id = idOf(QUEUE_RENDER, JOBSTATUS_FAILED);
     server.client("set media " + printer.name + " screening_method=0");
+    server.client("set pagesetup " + printer.name + " trim=on crop_left=0.5");  // is cut off while it is drawn
     server.client("release " + id);
     EXPECT_TRUE(getsDone(id));
-    EXPECT_THAT(server.client("job " + id), testing::Not(HasSubstr("Messages")));
+    EXPECT_THAT(server.client("job " + id),
+                testing::AllOf(HasSubstr(" 12.7 x 25.4 mm"), testing::Not(HasSubstr("Messages"))));
 
     server.drop(printer.name, "flag#media=Silk.ps", ADDEDPRINTER::small_page);
     id = idOf(QUEUE_SPOOL, JOBSTATUS_FAILED);
@@ -461,7 +463,8 @@ TEST_F(Printers, aChartIsPrintedWithTheClientsTicketMediaAndFlags)
             KXLP_LIST_ITEMS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = storage_class})});
         return PACKETITEM::make<TYPE_DBREQUEST>({.id = std::ranges::find(all, printer.name, &DBASEFILEINFO::name)->id});
     };
-    const PAGESETUP pagesetup = client.askFor<TYPE_PAGESETUP>(KXLP_GET_ITEM, {itemOf(TYPE_PAGESETUP)});
+    PAGESETUP pagesetup = client.askFor<TYPE_PAGESETUP>(KXLP_GET_ITEM, {itemOf(TYPE_PAGESETUP)});
+    pagesetup.measuring_file_name = "meter-techkon.so";
     MEDIASETUP media = client.askFor<TYPE_MEDIASETUP>(KXLP_GET_ITEM, {itemOf(TYPE_MEDIASETUP)});
     const CALCHECKCHART chart{.patches_per_row = 1, .patches = {{.name = "grey", .flags = COLOUR_LAB, .L = 50}}};
     const auto print = [&](const KXJOB& wish) {
@@ -482,6 +485,13 @@ TEST_F(Printers, aChartIsPrintedWithTheClientsTicketMediaAndFlags)
     EXPECT_EQ(done.flags & wish.flags, JOB_NO_SEPARATION_TABLE1);
     EXPECT_EQ(done.pagesetup->intent, 2u);
     EXPECT_EQ(std::ranges::find(done.output_pages, PAGE_PRINT, &RIPJOBPAGE::type)->x_resolution, 144);
+    const auto printed = std::ranges::find(done.output_pages, PAGE_CALCHECK, &RIPJOBPAGE::type);
+    ASSERT_NE(printed, done.output_pages.end()) << "an empty page";
+    EXPECT_EQ(printed->calcheck_chart->patches.size(), 1u) << "another chart";
+
+    pagesetup.measuring_file_name.clear();
+    print(wish);
+    EXPECT_TRUE(logs(server, "failed to render")) << "another empty page";
 
     media.driver_file_name = "drv-epson-sc-p9500.so";
     wish.media = media;

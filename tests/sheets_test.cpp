@@ -644,6 +644,38 @@ TEST_F(SheetServer, eachPageStandsInEveryFrameOfATemplate)
                                                 "0 1 0 0 setcmykcolor 54 0 18 36 rectfill showpage\n";
     server.client("print --no-wait --to Plain --ticket Labels '" + (server.root / "border.ps").string() + "'");
     EXPECT_NE(pictures(1, 12).begin()->find("/CCCCMCCCM.../"), std::string::npos) << "a line at the edge gets thicker";
+
+    server.client("set system options-=" + std::to_string(SETTING_FIXED_JOBTICKETS));
+    server.client("set pagesetup Plain jobticket_key=Labels");
+    print("own.ps", {"CM"}, "--to Plain");
+    EXPECT_EQ(pictures(1, 12), TEXTS{sheet}) << "the page set-up's own ticket";
+}
+
+TEST_F(SheetServer, aMovedPageIsPrintedAsIfItHadComeThere)
+{
+    const std::string page = " '" + (server.root / "page.ps").string() + "'";
+    std::ofstream(server.root / "page.ps") << "%!PS\n<</PageSize [72 36]>> setpagedevice 0 0 9 18 rectfill showpage\n";
+    server.client("switch Spare off");
+    server.client("set pagesetup Spare profile_target=on");  // would leave out what the others have of their own
+    const auto waitAtSpare = [&] {
+        server.client("print --no-wait --to Spare" + page);
+        ASSERT_TRUE(listed("print", "switched off"));
+    };
+    for (const std::string setting : {"trim=on", "x_scale=2", "jobticket_key=Labels"}) {
+        server.client("copy pagesetup Plain Other");
+        server.client("set pagesetup Other " + setting);
+        server.client("print --no-wait --to Other" + page);
+        const TEXTS wanted = prints(1);
+        waitAtSpare();
+        server.client("move --from Spare Other");
+        EXPECT_EQ(prints(1), wanted) << setting;
+        server.client("remove pagesetup Other");
+    }
+    waitAtSpare();
+    fs::remove_all(server.root / "spool");
+    server.client("set pagesetup Plain jobticket_key=Labels");
+    EXPECT_NE(server.client("move --from Spare Plain").find("can't be drawn anew"), std::string::npos);
+    EXPECT_NE(server.client("jobs print"), "") << "it stays";
 }
 
 TEST_F(SheetServer, aPageOnATemplateAnswersToTheNumberThatItCameWith)

@@ -7,6 +7,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/jobs/pools.h"
 #include "kxlib/plugins/destination.h"
+#include "kxlib/store/store.h"
 
 namespace epson {
 namespace {
@@ -73,6 +74,15 @@ STEP run(const SPECTROPROOFER& printer, const MEASURINGOPTIONS& options, const L
 }
 
 }  // namespace
+
+std::vector<std::string> downloadExtras()
+{
+    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP)) {
+        const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(item.id);
+        if (pagesetup && pagesetup->measuring_file_name == "printer.so") return {"lib/epson/plugins/ACCEL_SDK"};
+    }
+    return {};
+}
 
 int printAndMeasure(const SPECTROPROOFER& printer, const MEASURINGOPTIONS& options, const LABELDRIVER& driver,
                     KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort)

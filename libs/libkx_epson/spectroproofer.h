@@ -33,6 +33,9 @@ inline std::unique_ptr<KXPAINTER> chart(const USERGUI*, const std::vector<KXCOMB
     return chartForPagesetup(colours, nullptr, patches_per_row, mode, one_plane, 0);
 }
 
+// The measuring library, as the download extra of a driver. Without a page set-up that measures nobody needs it.
+std::vector<std::string> downloadExtras();
+
 // This prints the job's print file, has its chart measured, stores the results on the chart page and, if the options
 // say so, has the driver write a label and prints that too. The answer is that of DestinationPrintJob; 0 also when it
 // was stopped. Failures are logged.

@@ -8,6 +8,7 @@ namespace {
 
 // All lengths are millimetres.
 constexpr double left_margin = 7.5, top_margin = 7.5;
+constexpr double border_x = 2.54, border_y = 5.08;  // round what is drawn
 constexpr double patch_width = 15, patch_height = 15;
 constexpr double mark_height = 0.75 * patch_height;
 constexpr double stroke_width = 1.5;
@@ -39,6 +40,8 @@ std::unique_ptr<KXPAINTER> getcombochart(const std::vector<KXCOMBOCOLOUR>& colou
     if (!frame) return nullptr;
     const std::size_t columns = patches_per_row ? patches_per_row : 16;
     const double row_end = left_margin + (columns + 2) * patch_width;  // each mark has a cell of its own
+    // A chart page holds only the extents of what is drawn, so a point marks the corner that the printer counts from.
+    frame->paper(-border_x, -border_y, 0, 0);
     for (std::size_t i = 0; i < colours.size(); ++i) {
         const std::size_t column = i % columns;
         const double y = top_margin + (i / columns) * patch_height;
@@ -54,8 +57,10 @@ std::unique_ptr<KXPAINTER> getcombochart(const std::vector<KXCOMBOCOLOUR>& colou
 
 std::string spectroXML(const RIPJOBPAGE& page)
 {
-    const double x = MillimetresToInches(left_margin + 1.5 * patch_width) + 0.1 + page.width / page.x_resolution;
-    const double y = MillimetresToInches(top_margin + 0.5 * patch_height) + 0.2 + page.height / page.y_resolution;
+    const double x =
+        MillimetresToInches(border_x + left_margin + 1.5 * patch_width) + page.x_position / page.x_resolution;
+    const double y =
+        MillimetresToInches(border_y + top_margin + 0.5 * patch_height) + page.y_position / page.y_resolution;
     const std::string across = emu(MillimetresToInches(patch_width)), down = emu(MillimetresToInches(patch_height));
     return "<ScanLayout>\n   <FirstPatch x=\"" + emu(x) + "\" y=\"" + emu(y) + "\"/>\n   <Delta x=\"" + across +
            "\" y=\"" + down + "\"/>\n   <Spacing x=\"" + across + "\"/>\n</ScanLayout>";

@@ -33,8 +33,10 @@ protected:
     SCRIPTEDPRINTER printer{network};
     const USERGUI options = optionsWith();
     bool is_out = false;  // the page
-    RIPJOBPAGE check{.width = 600,
-                     .height = 300,
+    RIPJOBPAGE check{.x_position = 600,
+                     .y_position = 300,
+                     .width = 1800,
+                     .height = 900,
                      .x_resolution = 300,
                      .y_resolution = 300,
                      .calcheck_chart =
@@ -148,7 +150,8 @@ TEST(Chart, hasRowsOfPatchesBetweenMarks)
     const auto painter = getcombochart(colours, 4, true, "Z9");
     ASSERT_TRUE(painter);
     const std::uint8_t paper[] = {0};
-    const PAINTERRASTER raster(*painter, 254, 254, paper);  // ten pixels a millimetre, from the first mark's edge
+    const PAINTERRASTER raster(*painter, 254, 254,
+                               paper);  // ten pixels a millimetre, from the corner that the printer counts from
     const auto lineAt = [&](unsigned y) {
         std::vector<std::uint8_t> line(raster.width());
         raster.readLine(line.data(), y);
@@ -160,14 +163,14 @@ TEST(Chart, hasRowsOfPatchesBetweenMarks)
             strokes += line[x] == 255 && (x == 0 || line[x - 1] != 255);
         return strokes;
     };
-    const auto first = lineAt(75), second = lineAt(225);
-    EXPECT_EQ(first[232], 26);
-    EXPECT_EQ(first[682], 102);
-    EXPECT_EQ(second[232], 127);
-    EXPECT_EQ(second[382], 0);
+    const auto first = lineAt(201), second = lineAt(351);
+    EXPECT_EQ(first[325], 26);
+    EXPECT_EQ(first[775], 102);
+    EXPECT_EQ(second[325], 127);
+    EXPECT_EQ(second[475], 0);
     for (const auto& line : {first, second}) {
-        EXPECT_EQ(strokesIn(line, 0, 130), 4);
-        EXPECT_EQ(strokesIn(line, 770, 905), 4) << "a short row has its end mark where a full one has";
+        EXPECT_EQ(strokesIn(line, 0, 223), 4);
+        EXPECT_EQ(strokesIn(line, 863, 998), 4) << "a short row has its end mark where a full one has";
     }
     EXPECT_FALSE(getcombochart({}, 4, true, "Z9"));
 }

@@ -32,9 +32,14 @@ void scaleSpectraToFractions(COLOURS& colours)
             for (double& value : measurement.values) value /= 100;
 }
 
+bool lacksLab(const KXCOMBOCOLOUR& colour)
+{
+    return !colour.measurements.empty() && !(colour.measurements.front().flags & SPECTRO_HAS_LAB);
+}
+
 void computeMissingLab(KXCOMBOCOLOUR& colour)
 {
-    if (colour.measurements.empty() || (colour.measurements.front().flags & SPECTRO_HAS_LAB)) return;
+    if (!lacksLab(colour)) return;
     SPECTROMEASUREMENT& measurement = colour.measurements.front();
     double lab[3];
     if (!KXCMS_spectralToLab(measurement.values, wholeNumber(measurement.first_wavelength, longest_wavelength),
@@ -162,6 +167,7 @@ COLOURS XriteCXF::import(const XMLELEMENT& root, bool prefer_device, unsigned)
         if (COLOUR colour = colourFromObject(object, prefer_device)) colours.push_back(std::move(*colour));
     scaleSpectraToFractions(colours);
     std::ranges::for_each(colours, computeMissingLab);
+    std::erase_if(colours, lacksLab);  // they would be black
 
     SPOTINKS inks(std::move(colours), spot_prefix_);
     const std::string ink_name = spot_prefix_ + "SpotInkCharacterisation";

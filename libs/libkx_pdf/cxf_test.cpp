@@ -111,6 +111,13 @@ TEST_F(Cxf, readsEveryKindOfValue)
     EXPECT_FALSE(reader.canImport(write("a.cxf", replaced(cxf, "cc:", "x:")), 0));
 }
 
+TEST_F(Cxf, aSpectrumThatCantBeUsedDoesntBecomeBlack)
+{
+    const std::string grey = cxfObject("grey", measured(spectrum("0.18 0.18")));
+    EXPECT_NEAR(importCXF(cxfOf(grey, range(380, 1)).c_str()).at(0).L, 49.5, 0.01);
+    EXPECT_TRUE(importCXF(cxfOf(grey, range(380, 7)).c_str()).empty());
+}
+
 TEST_F(Cxf, gathersTheTintsOfASpotInk)
 {
     std::string objects;

@@ -55,7 +55,8 @@ int SERVERLOCK::writeProcessId()
 void SERVERLOCK::removeFile()
 {
     if (descriptor_ < 0) return;
-    ::unlink(path);
+    // A configuration may have led into another installation, where a server has a lock of its own.
+    if (pathNames(path, descriptor_)) ::unlink(path);
     ::close(descriptor_);
     descriptor_ = -1;
 }

@@ -72,6 +72,18 @@ TEST_F(ServerLock, isHeldByAServerOfAnEarlierVersionToo)
     EXPECT_EQ(SERVERLOCK().take(), SERVERLOCK::HELD);
 }
 
+TEST_F(ServerLock, anotherInstallationKeepsItsOwn)
+{
+    fs::create_directory("lock");
+    fs::create_directories("theirs/lock");
+    SERVERLOCK ours, theirs;
+    ASSERT_EQ(ours.take(), SERVERLOCK::TAKEN);
+    fs::current_path("theirs");
+    ASSERT_EQ(theirs.take(), SERVERLOCK::TAKEN);
+    ours.removeFile();
+    EXPECT_TRUE(fs::exists(SERVERLOCK::path));
+}
+
 TEST_F(ServerLock, whoAsksForItNeverHoldsUpWhoTakesIt)
 {
     fs::create_directory("lock");

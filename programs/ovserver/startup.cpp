@@ -179,7 +179,8 @@ void shutDown()
 constexpr bool not_in_safe_mode = false;
 constexpr STARTSTEP steps[] = {
     {0, "Initialisation started", tellSafeMode},
-    {1, nullptr, readConfiguration, "cannot change to installation directory"},
+    {1, nullptr, readConfiguration, "cannot start without the configuration"},
+    {-1, nullptr, enterInstallation, "cannot change to installation directory"},
     {-1, nullptr, writeProcessId, "error writing to lock file"},
     {-1, nullptr, makeOwnersKey},
     {-1, nullptr, startQt},

@@ -22,11 +22,13 @@ namespace {
 
 std::int64_t logKeepTime() { return 604800; }
 
+bool has_database = false;
+
 // The items and the job queue of masters. Both are made anew at each start.
 void removeDatabase()
 {
-    const std::filesystem::path base = KXGetVariables()->database_path;
     std::error_code error;
+    const std::filesystem::path base = std::filesystem::absolute(KXGetVariables()->database_path, error);
     for (const auto& entry : std::filesystem::directory_iterator(base.parent_path(), error))
         if (std::error_code ignored; entry.path().filename().string().starts_with(base.filename().string() + '.'))
             std::filesystem::remove_all(entry, ignored);
@@ -35,6 +37,7 @@ void removeDatabase()
 int openDatabase()
 {
     removeDatabase();
+    has_database = true;
     return InitialiseDatabase(false, KXDB_OWNER,
                               {.added =
                                    [](int id, unsigned storage_class) {
@@ -106,7 +109,8 @@ int KXInitialiseSlave()
 constexpr bool not_in_safe_mode = false;
 constexpr STARTSTEP steps[] = {
     {0, "Initialisation started", tellSafeMode},
-    {1, nullptr, readConfiguration},
+    {1, nullptr, readConfiguration, "cannot start without the configuration"},
+    {-1, nullptr, enterInstallation},
     {-1, nullptr, writeProcessId},
     {-1, nullptr, openDatabase},
     {2, "Trimming log file", trimLog},
@@ -143,7 +147,7 @@ void ovslave_shutdown()
     KXShutdownJobQueue();
     KXDBFlushCache();
     KXCloseDB();
-    removeDatabase();
+    if (has_database) removeDatabase();  // else a start may have ended while the names were still the server's
     KXLOG(LOG_LEVEL_SERVER, "Kelvaro Orvane slave successfully shutdown");
 }
 

@@ -235,8 +235,13 @@ int readConfiguration()
     if (configuration_file.empty()) configuration_file = "etc/kx.conf";
     std::error_code error;
     if (!std::filesystem::exists(configuration_file, error)) KXCreateDefaultConfigFile(configuration_file);
-    KXReadConfiguration(configuration_file);
+    return KXReadConfiguration(configuration_file);
+}
+
+int enterInstallation()
+{
     const std::string& root = KXGetVariables()->root;
+    std::error_code error;
     std::filesystem::current_path(root, error);
     if (!error) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot change directory to %s. Giving up", root.c_str());

@@ -47,7 +47,8 @@ int runDaemon(const DAEMON& daemon, int argc, char** argv);
 
 // Steps that both have.
 int tellSafeMode();
-int readConfiguration();  // and makes the configured installation the working directory
+int readConfiguration();  // it must be readable: with the defaults a server would begin another item store
+int enterInstallation();  // makes the configured one the working directory
 int writeProcessId();     // into the lock file: the first thing that is written, so the reserve is freed for it
 int measureSpeed();
 int outputSpeed();

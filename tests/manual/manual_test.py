@@ -54,6 +54,7 @@ EXAMPLES = {
     "spool/NAME": "$(bin/kxclient job 12 --json | grep -o 'spool/[^\"]*')",
     "05e393eb5e7ad2a8": "$(awk '/Removed Pagesetup Window/ {print $NF}' ovserver.log)",
     "1798770418314036": "$(bin/kxclient versions media Roll | awk 'END {print $1}')",
+    "sleep 30; ": "",  # the nightly backup has stopped the server
     "date -d 2027-01-01 ": "date -d tomorrow ",  # all that was printed has been printed today
     "m=$(date +%Y-%m-01)": 'm=$(date -d "$(date +%Y-%m-15) next month" +%Y-%m-01)',  # last month nothing was printed
 }

@@ -53,6 +53,7 @@ docs/printing.md)
     posters any.pdf coat.pdf label.pdf labels.pdf long.pdf old.pdf plan.pdf wall.pdf P-01.pdf P-02.pdf
     python3 -m zipfile -c plans.zip P-01.pdf P-02.pdf
     printf 'Zoë Nowak\nLena Miller\n' >names.txt
+    echo 'left 0 0 20 50' >parts.txt
     mkdir photos
     pictures {linen,oak,sea}.jpg logo.png pattern.tif photo.jpg wall.jpg photos/{fair.tif,one.jpg,two.jpg}
     ;;

@@ -7,6 +7,8 @@
 #include "libs/libkx_canon/cpca2/admin.h"
 #include "libs/libovserver/network.h"
 
+#include <algorithm>
+
 using namespace std::chrono_literals;
 
 namespace canon {
@@ -18,6 +20,7 @@ constexpr std::size_t largest_datagram = 512;
 constexpr std::size_t largest_reply = 16 << 20;
 constexpr int sends_of_a_datagram = 4;
 constexpr int echoes_to_wake = 3;
+constexpr std::size_t remembered_commands = 8;
 
 UniqueFd connectTo(const CPCA2INFO& connection, unsigned port, int kind)
 {
@@ -42,13 +45,14 @@ int receive(const CPCA2INFO& connection, int socket, KXMEMBUF& received, std::si
     return 0;
 }
 
-// A reply has its command's packet number, or 0. Another number belongs to an earlier command, whose reply is late.
-bool answers(const CPCA2HEADER& reply, unsigned packet_number)
+// Printers may repeat the command's packet number, give 0 or count by themselves. Only the number of an earlier command
+// tells that its reply is late.
+bool isLate(const CPCA2INFO& connection, const CPCA2HEADER& reply)
 {
-    return reply.packet_number == packet_number || reply.packet_number == 0;
+    return reply.packet_number != 0 && std::ranges::count(connection.earlierCommands, reply.packet_number) > 0;
 }
 
-int readCPCA2Reply(const CPCA2INFO& connection, int socket, unsigned packet_number, KXMEMBUF& reply)
+int readCPCA2Reply(const CPCA2INFO& connection, int socket, KXMEMBUF& reply)
 {
     constexpr int most_late_packets = 1000;  // a printer that never falls silent must not hold the caller
     int late_packets = 0;
@@ -59,7 +63,7 @@ int readCPCA2Reply(const CPCA2INFO& connection, int socket, unsigned packet_numb
         const CPCA2HEADER header = readCPCA2Header(unreadBytes(received));
         if (header.id != CPCA2_HEADER_ID) return -1;
         const std::size_t size = CPCA2_HEADER_SIZE + header.parameter_length;
-        if (reply.size() == 0 && !answers(header, packet_number)) {
+        if (reply.size() == 0 && isLate(connection, header)) {
             if (receive(connection, socket, received, size) != 0) return -1;
             received.advance(size);
             if (++late_packets > most_late_packets) return -1;
@@ -95,12 +99,13 @@ int runCPCA2CommandUDP(CPCA2INFO& connection, KXMEMBUF& buffer)
     }
     dropWaitingDatagrams(connection);
     const KXMEMBUF datagram = buffer;
-    const unsigned packet_number = readCPCA2Header(unreadBytes(datagram)).packet_number;
     int result = CPCA2_NO_REPLY;
     for (int sent = 0; sent < sends_of_a_datagram && result == CPCA2_NO_REPLY; ++sent) {
         if (send(connection, connection.adminSocket.get(), datagram) != 0) return -1;
-        result = readCPCA2Reply(connection, connection.adminSocket.get(), packet_number, buffer);
+        result = readCPCA2Reply(connection, connection.adminSocket.get(), buffer);
     }
+    connection.earlierCommands.push_back(readCPCA2Header(unreadBytes(datagram)).packet_number);
+    if (connection.earlierCommands.size() > remembered_commands) connection.earlierCommands.pop_front();
     return result;
 }
 
@@ -155,11 +160,10 @@ int runCPCA2Command(CPCA2INFO& connection, int socket, KXMEMBUF& buffer)
         KXLOG(LOG_LEVEL_ERROR, "Passed buffer is too small");
         return -1;
     }
-    const CPCA2HEADER command = readCPCA2Header(unreadBytes(buffer));
-    const bool reply_wanted = command.flags & CPCA2_REPLY_WANTED;
+    const bool reply_wanted = readCPCA2Header(unreadBytes(buffer)).flags & CPCA2_REPLY_WANTED;
     if (reply_wanted && socket == connection.adminSocket.get()) return runCPCA2CommandUDP(connection, buffer);
     if (send(connection, socket, buffer) != 0) return -1;
-    return reply_wanted ? readCPCA2Reply(connection, socket, command.packet_number, buffer) : 0;
+    return reply_wanted ? readCPCA2Reply(connection, socket, buffer) : 0;
 }
 
 int runCPCA2Command(CPCA2INFO& connection)

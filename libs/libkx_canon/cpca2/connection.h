@@ -5,6 +5,7 @@
 #include "kxlib/threads/abort.h"
 #include "libs/libkx_canon/cpca2/packets.h"
 
+#include <deque>
 #include <memory>
 #include <string>
 
@@ -26,6 +27,7 @@ struct CPCA2INFO {
 
     // A command is built here, and its reply replaces it: each packet's header, then its parameters.
     KXMEMBUF buffer;
+    std::deque<unsigned> earlierCommands;  // packet numbers of the last ones, whose replies may still arrive
 
     // What the last canonGetPrinterStatus learnt.
     unsigned printerState = 0, printerReason = 0, printerSubstate = 0, statusCode1 = 0, statusCode2 = 0;

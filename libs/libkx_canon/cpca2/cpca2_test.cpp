@@ -120,6 +120,14 @@ TEST_F(Cpca2, theReplyToAnEarlierCommandIsPassedOver)
     EXPECT_EQ(connection->printerState, 6u);
 }
 
+TEST_F(Cpca2, aPrinterMayNumberItsRepliesItself)
+{
+    std::string reply = printerStatusReply(6, 2);
+    answerAllWith(reply.replace(6, 2, hex("AB CD")));
+    const auto connection = canonCPCA2Init(printer.address);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(canonGetPrinterStatus(*connection), 0);
+}
+
 TEST_F(Cpca2, repliesThatAreCutOffOrRefusalsFail)
 {
     const std::string whole = printerStatusReply(6, 2);

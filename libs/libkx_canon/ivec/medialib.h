@@ -147,8 +147,8 @@ public:
     // Switches the printer's colour management off, after logging, if the printer hasn't delivered the profile for it.
     static void checkICC(USERGUI& options, const std::string& model);
     // If the options ask for the printer's colour management, installs its profile and names it in the media set-up. If
-    // not, a printer's profile for another paper gives way to the installation's own.
-    static int setupICC(int mediasetup_id, const USERGUI* options, const std::string& model);
+    // only the former ones did (`was_wanted`), the printer's profile gives way to the installation's own.
+    static int setupICC(int mediasetup_id, const USERGUI* options, const std::string& model, bool was_wanted = false);
 
 private:
     int openfile(const std::string& installed);

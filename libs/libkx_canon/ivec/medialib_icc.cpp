@@ -96,12 +96,11 @@ void IVECMedialib::checkICC(USERGUI& options, const std::string& model)
           model.c_str(), name.c_str());
 }
 
-int IVECMedialib::setupICC(int mediasetup_id, const USERGUI* options, const std::string& model)
+int IVECMedialib::setupICC(int mediasetup_id, const USERGUI* options, const std::string& model, bool was_wanted)
 {
-    if (mediasetup_id <= 0) return 0;
     const std::string name = currentICC(options);
-    const std::string of_paper = name.empty() ? "" : systemIccFileShort(name, model);
     const bool wanted = !name.empty() && optionValue(options, IVEC_GADGET_COLOURMANAGEMENT, 0) != 0;
+    if (mediasetup_id <= 0 || (!wanted && !was_wanted)) return 0;
     if (wanted && installICC(name, model) != 0) return -1;
 
     auto setup = KXGetDBFileUsingId<TYPE_MEDIASETUP>(mediasetup_id);
@@ -109,8 +108,9 @@ int IVECMedialib::setupICC(int mediasetup_id, const USERGUI* options, const std:
         KXLOG(LOG_LEVEL_ERROR, "Cannot find mediasetup id = %d", mediasetup_id);
         return -1;
     }
-    if (setup->output_profile == of_paper || (!wanted && !isOfPrinter(setup->output_profile))) return 0;
-    setup->output_profile = wanted ? of_paper : "";
+    const std::string profile = wanted ? systemIccFileShort(name, model) : "";
+    if (setup->output_profile == profile || (!wanted && !isOfPrinter(setup->output_profile))) return 0;
+    setup->output_profile = profile;
     if (KXPutDBFileUsingId<TYPE_MEDIASETUP>(mediasetup_id, *setup) == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot save mediasetup");
     return -1;

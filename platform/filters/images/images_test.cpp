@@ -844,6 +844,15 @@ TEST_F(ImageFilter, printsNoMemoryInPlaceOfMissingLines)
         std::vector<DRAWN> pages;
         EXPECT_EQ(draw(tiffOfJpeg(unsigned(width), unsigned(height), jpeg), pages), result) << width << " x " << height;
     }
+
+    for (const bool tiles : {false, true}) {  // left out
+        std::string map = tiffFile(
+            {.photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 8, .tiles = tiles, .width = 16, .height = 16});
+        std::vector<DRAWN> pages;
+        EXPECT_EQ(draw(map, pages), 1) << tiles;
+        changeTag(map, tiles ? TIFFTAG_TILEOFFSETS : TIFFTAG_STRIPOFFSETS, 0);
+        EXPECT_EQ(draw(map, pages), -1) << tiles;
+    }
 }
 
 // That is the first error, which lists of jobs show.

@@ -60,6 +60,10 @@ TIFFPTR openFile(const std::string& path, std::atomic<bool>& damaged)
     return file;
 }
 
+// A strip or tile that isn't in the file, as in maps with empty areas. The library would read the file's head in its
+// place where nothing is compressed.
+bool isLeftOut(TIFF* file, std::uint32_t strile) { return TIFFGetStrileOffset(file, strile) == 0; }
+
 // `count` packed samples of 1, 2 or 4 bits to bytes; scaled to full range, or as the palette's numbers.
 void widen(const std::uint8_t* from, std::uint8_t* to, std::size_t count, unsigned bits, bool scale)
 {
@@ -283,8 +287,9 @@ int TIFFLINES::decode(std::size_t reader, LINES& lines, unsigned start) const
         if (!layout_.tiles) {
             const tmsize_t size = tmsize_t(row_size * rows);
             const std::uint32_t strip = TIFFComputeStrip(file, row, std::uint16_t(sample));
-            if (!decodeRows(to, std::size_t(size), row_size,
-                            [&] { return TIFFReadEncodedStrip(file, strip, to, size) == size; }))
+            if (isLeftOut(file, strip) || !decodeRows(to, std::size_t(size), row_size, [&] {
+                    return TIFFReadEncodedStrip(file, strip, to, size) == size;
+                }))
                 return -1;
             continue;
         }
@@ -294,8 +299,9 @@ int TIFFLINES::decode(std::size_t reader, LINES& lines, unsigned start) const
         for (unsigned x = 0; x < layout_.width; x += layout_.tile_width) {
             std::memset(tile, 0, std::size_t(size));
             const std::uint32_t number = TIFFComputeTile(file, x, row, 0, std::uint16_t(sample));
-            if (!decodeRows(tile, std::size_t(size), tile_row,
-                            [&] { return TIFFReadEncodedTile(file, number, tile, size) == size; }))
+            if (isLeftOut(file, number) || !decodeRows(tile, std::size_t(size), tile_row, [&] {
+                    return TIFFReadEncodedTile(file, number, tile, size) == size;
+                }))
                 return -1;
             const std::size_t at = std::size_t{x} * layout_.bits * (layout_.planes ? 1 : layout_.samples) / 8;
             for (unsigned y = 0; y < rows; ++y)

@@ -133,7 +133,7 @@ double valueAt(std::span<const double> values, double place, bool emissive)
 
 bool toXYZ(std::span<const double> values, int first_nm, int step_nm, bool emissive, double xyz[3])
 {
-    if (values.empty() || (step_nm != 5 && step_nm != 10 && step_nm != 20) || first_nm < 340 ||
+    if (values.empty() || step_nm < 1 || 20 % step_nm != 0 || first_nm < 340 ||
         first_nm + (static_cast<double>(values.size()) - 1) * step_nm > 830)
         return false;
     if (!std::all_of(values.begin(), values.end(), [](double value) { return std::isfinite(value); })) return false;

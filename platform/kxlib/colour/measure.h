@@ -13,8 +13,8 @@ std::vector<KXCOMBOCOLOUR> CgatsToKXCOMBOCOLOUR(std::string_view text, unsigned 
 // CIE 1976.
 double KXCMS_ColourDiff_DeltaE(const double lab1[3], const double lab2[3]);
 
-// Reflectances (fractions of 1) under D50, 2 degrees. False outside 340 to 830 nm and for steps other than 5, 10
-// and 20.
+// Reflectances (fractions of 1) under D50, 2 degrees. False outside 340 to 830 nm and for steps other than 1, 2, 4, 5,
+// 10 and 20.
 bool KXCMS_spectralToLab(std::span<const double>, int first_nm, int step_nm, double lab[3]);
 
 // Light of its own, in watts a steradian, square metre and nanometre: Y 1 is a display of 100 candela a square metre.

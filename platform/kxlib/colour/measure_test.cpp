@@ -26,7 +26,7 @@ TEST(Measure, spectraToLab)
                  {0.04, 0.8, 600, {51.80, 58.42, 48.23}},
                  {0.6, 0.05, 560, {63.90, -42.88, -30.65}}};
     for (const auto& c : cases)
-        for (const int step : {5, 10, 20}) {
+        for (const int step : {1, 2, 4, 5, 10, 20}) {
             double lab[3];
             ASSERT_TRUE(KXCMS_spectralToLab(spectrum(c.low, c.high, c.edge, step), 380, step, lab));
             EXPECT_LT(KXCMS_ColourDiff_DeltaE(lab, c.lab), 0.15)

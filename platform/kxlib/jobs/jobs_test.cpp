@@ -86,7 +86,8 @@ TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
     unsigned id = 0;
     for (const auto& p : printers) {
         const auto printer = KXPutNewDBFile<TYPE_PRINTER>("printer", {.flags = p.enabled ? PRINTER_ENABLED : 0u});
-        const auto pagesetup = KXPutNewDBFile<TYPE_PAGESETUP>("set-up", {.printer_key = printer->key});
+        const auto pagesetup = KXPutNewDBFile<TYPE_PAGESETUP>(
+            "set-up", {.printer_key = printer->key, .job_flags2 = 1u << pool.members.size()});
         pool.members.push_back({.key = pagesetup->key});
         if (!p.answers) silent.insert(printer->id);
         for (int i = 0; i < p.jobs; ++i) {
@@ -98,11 +99,13 @@ TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
     }
     KXJOB job = jobIn(QUEUE_SPOOL, 99, JOBSTATUS_ACTIVE);
     job.pagesetup_key = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("pool", pool)->key;
+    job.flags2 = 1;  // it comes in as for the first one
     KXJobAddToQueue(job);
     KXJobPassOverPrinters(silent);
     KXJobPushNextQueue(99);
     const auto sent = KXJobFindByJobIDReadonly(99);
     EXPECT_EQ(sent->pagesetup_key, pool.members[3].key);
+    EXPECT_EQ(sent->flags2, 1u << 3) << "it prints as that one does";
     KXJobPassOverPrinters({});
 }
 

@@ -4,7 +4,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/kernel_table.h"
-#include "kxlib/raster/scratch.h"
+#include "kxlib/raster/on_paper.h"
 #include "kxlib/raster/screening.h"
 
 #include <algorithm>
@@ -66,8 +66,10 @@ INKUSAGE::INKUSAGE(std::vector<CMYKCOLOUR> plates, const PAPERPROFILE* screened)
             plates_.push_back({band.bits, dots->patterns, dots->densities});
 }
 
-int INKUSAGE::add(const SCANLINEBUF& block)
+int INKUSAGE::add(const SCANLINEBUF& lines)
 {
+    SCRATCH scratch;
+    const SCANLINEBUF block = onPaper(lines, scratch);
     const bool screened = !plates_.empty() && block.bits == 1;
     unsigned planes = screened ? 0 : static_cast<unsigned>(colours_.size());
     if (screened)

@@ -10,7 +10,7 @@ class INKUSAGE {
 public:
     // The profile for screened lines only: its bands tell the plates' bits and what their dots count.
     INKUSAGE(std::vector<CMYKCOLOUR> plates, const PAPERPROFILE* screened);
-    int add(const SCANLINEBUF&);  // alpha does not count; -1: the line has other plates
+    int add(const SCANLINEBUF&);  // as they look on paper; -1: the line has other plates
     void add(const INKUSAGE&);
 
     // The plates with the grams of ink on so many lines of that size, at 10 g a square metre of full coverage.

@@ -5,6 +5,7 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 #include "kxlib/store/itemstore.h"
+#include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
 
 #include <algorithm>
@@ -96,6 +97,7 @@ void saveProfile(SQLCONNECTION& connection, const std::string& below, bool delet
 // Only a sound one: it takes the store's place when that is damaged.
 void copyStore(SQLCONNECTION& from, const char* target)
 {
+    if (runningAsSlave()) return;  // a node has a store of its own, and these are the copies of the server's
     static std::mutex copying;
     const std::lock_guard one_at_a_time(copying);
     const auto begun = fs::file_time_type::clock::now();

@@ -180,6 +180,7 @@ const SERVERVARIABLES* KXGetVariables() { return &variables(); }
 int KXCreateDefaultConfigFile(const std::string& path)
 {
     std::error_code error;
+    if (fs::is_symlink(path, error)) return -1;  // the file that it leads to may be away for now
     fs::create_directories(fs::path(path).parent_path(), error);
     KXREPLACEFILE file(path);
     if (!file.stream()) return -1;
@@ -207,10 +208,6 @@ int KXReadConfiguration(const std::string& path)
     const fs::path above = fs::absolute(path, error).lexically_normal().parent_path().parent_path();
     all.root = above;
     std::ifstream in(path);
-    if (!in) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot read configuration %s: %s", path.c_str(), std::strerror(errno));
-        return -1;
-    }
     std::set<std::string> seen;
     std::string line;
     bool line_ended = true;
@@ -226,6 +223,10 @@ int KXReadConfiguration(const std::string& path)
             KXLOG(LOG_LEVEL_WARNING, "Value of %s in %s is out of range: %s", name.c_str(), path.c_str(),
                   value.c_str());
         seen.insert(name);
+    }
+    if (!in.eof()) {  // it has more lines, which only seem to be missing
+        KXLOG(LOG_LEVEL_ERROR, "Cannot read configuration %s: %s", path.c_str(), std::strerror(errno));
+        return -1;
     }
     in.close();
     all.root = all.root.empty() ? above : above / all.root;  // absolute, since the daemon changes its directory

@@ -3,6 +3,7 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/finished_jobs.h"
+#include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/budget.h"
@@ -356,6 +357,14 @@ void renewTicket(KXJOB& job)
         job.jobticket = stored.jobticket;
 }
 
+// A set-up that was mended meanwhile counts, unless the page is rendered already.
+void renewSetups(KXJOB& job)
+{
+    job.pagesetup.reset();
+    job.media.reset();
+    renewTicket(job);
+}
+
 // Whoever holds a page takes it off the sheets that it shares with others, but those for both sides wait as a whole. A
 // page is released with the sheets that keep it waiting, whoever else has pages on them.
 REPLY setJobStatus(REQUEST& request)
@@ -395,18 +404,17 @@ REPLY setJobStatus(REQUEST& request)
     std::vector<unsigned> for_former_driver;
     for (const unsigned id : changing) {
         const JOB failed = hold ? nullptr : KXJobFindByJobIDReadonly(id);
-        if (failed && failed->status == JOBSTATUS_FAILED && isForFormerDriver(*failed)) for_former_driver.push_back(id);
+        if (!failed || failed->status != JOBSTATUS_FAILED) continue;
+        KXJOB renewed = *failed;
+        renewSetups(renewed);
+        if (isForFormerDriver(*failed)) for_former_driver.push_back(id);
+        else if (failed->queue == QUEUE_RENDER && lossOfDrawing(*failed, renewed)) KXJobGiveWay(id);
     }
     for (const auto& [id, why] : renderAgain(for_former_driver)) left[id] = why;
     for (const unsigned id : for_former_driver) changing.erase(id);
     // At once, or a printer that waits would begin with the first one that is released.
     KXJobsUpdate(changing, [&](KXJOB& job) {
-        // A set-up that was mended meanwhile counts, unless the page is rendered already.
-        if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER)) {
-            job.pagesetup.reset();
-            job.media.reset();
-            renewTicket(job);
-        }
+        if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER)) renewSetups(job);
         const bool is_ready = !hold && job.status == JOBSTATUS_AVAILABLE;  // released, an asset would be drawn anew
         if (job.status == JOBSTATUS_ACTIVE || is_ready || hasEnded(job)) return;  // it is left alone
         job.status = static_cast<JOBSTATUS>(status->value);

@@ -155,6 +155,7 @@ REPLY putSettings(REQUEST& request)
     }
     USERGUI gui = *given;
     std::optional<USERGUI> before;
+    const auto former_media = KXPeekDBFile<TYPE_MEDIASETUP>(request.db.id);
     {
         const SETTINGSCHANGE alone(request.db.id);
         if (request.db.version != 0 && versionOfSettings(request.db.id) > request.db.version) return refused();
@@ -163,7 +164,13 @@ REPLY putSettings(REQUEST& request)
         if (plugin.put(gui) != 0) return refused(KXLP_ERR_SETTINGS_REFUSED);
     }
     if (request.info->storage_class == TYPE_MEDIASETUP) storeHardwareMargins(request.db.id);
-    return asStored(KXOutputDriverGetCustomData(request.db.id), before);
+    REPLY reply = asStored(KXOutputDriverGetCustomData(request.db.id), before);
+    // Drivers choose the profile where the printer has one of its own.
+    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(request.db.id);
+    if (media && former_media && media->output_profile != former_media->output_profile)
+        reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(
+            {.text = "output_profile is now " + (media->output_profile.empty() ? "empty" : media->output_profile)}));
+    return reply;
 }
 
 // With a media set-up in the request, the print mode is chosen too.

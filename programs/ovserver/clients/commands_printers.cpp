@@ -94,15 +94,24 @@ REPLY printChart(REQUEST& request)
     }
 
     CHARTPRINT print{.pagesetup = *given};
-    print.pagesetup->key = stored->key;
-    print.pagesetup->printer_key = printer->key;  // the one that was asked for the right
-    print.pagesetup->options2 |= OPTION2_CALCHECK_CHART;
+    PAGESETUP& pagesetup = *print.pagesetup;
+    // Merged while rendering, the job ticket would replace the client's chart and instrument, even by none. So it is
+    // merged here, and gives them only where the client doesn't. Rendering tells when it can't be read.
+    loadJobticketIntoPagesetupUsingKXJOB(pagesetup, *wish);
+    if (given->chart_key.isSet()) pagesetup.chart_key = given->chart_key;
+    if (!given->measuring_file_name.empty()) {
+        pagesetup.measuring_file_name = given->measuring_file_name;
+        pagesetup.measuring_settings = given->measuring_settings;
+    }
+    pagesetup.key = stored->key;
+    pagesetup.printer_key = printer->key;  // the one that was asked for the right
+    pagesetup.options2 |= OPTION2_CALCHECK_CHART;
     if (const CALCHECKCHART* const chart = request.item<TYPE_CALCHECKCHART>()) {
         const auto made =
             KXPutNewDBFile<TYPE_CALCHECKCHART>(chart->name.empty() ? "Calcheck strip" : chart->name, *chart, owner);
         if (!made) return refused();
         print.job.origin_key = made->key;
-        print.pagesetup->chart_key = made->key;
+        pagesetup.chart_key = made->key;
     }
     KXJOB& job = print.job;
     job.ownership = owner;

@@ -100,7 +100,7 @@ unsigned submit_ipp_data_as_job(IPPCONNECTION& connection, IPPREQUEST& request, 
     const KXLOGJOB logging(id);
     job.receive_time = std::time(nullptr) - start;
     if (request.copies > 0) job.copies = static_cast<unsigned>(request.copies);
-    if (fixJobTicket(job) != 0) return withoutJob(IPP_TEMPORARY_ERROR);
+    fixJobTicket(job);  // a missing one fails the job, not the request: print servers would send it for ever
     if (KXJobAddToQueue(std::move(job)) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to add job to queue");
         return withoutJob(IPP_TEMPORARY_ERROR);

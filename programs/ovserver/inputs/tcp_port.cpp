@@ -85,12 +85,9 @@ bool takeDocument(const KXINPUT& input, KXCONNECTION& connection, const ABORTFLA
     KXJOB job = makeIncomingJob(input, name_of_arriving_job, from, path, 0);
     const KXLOGJOB logging(job.id);
     const std::int64_t start = std::time(nullptr);
-    bool queued = fixJobTicket(job) == 0;
-    if (queued && KXJobAddToQueue(job) != 0) {
+    fixJobTicket(job);  // a missing one fails the job: a sender may not notice that he was refused
+    if (KXJobAddToQueue(job) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to add job to queue");
-        queued = false;
-    }
-    if (!queued) {
         ::unlink(path.c_str());
         return false;
     }

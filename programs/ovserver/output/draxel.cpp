@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <ctime>
 #include <functional>
+#include <set>
 
 namespace {
 
@@ -102,8 +103,10 @@ int jobConvertToDraxelJob(KXJOB& job, const JOBTICKET& ticket)
 
 int layOutNextAsset(KXQUEUE queue)
 {
+    std::set<unsigned> begun;  // documents of which an earlier page is still to be drawn, as when they were moved here
     for (const auto& asset : KXJobGetGenericQueue(queue)) {
-        if (!waitsForLayout(*asset)) continue;
+        if (asset->status <= JOBSTATUS_WAITING) begun.insert(asset->document);
+        if (!waitsForLayout(*asset) || begun.contains(asset->document)) continue;
         const KXSTEPLOG log(asset->id);
         if (guarded(-1, [&] { return layOut(*asset); }) != 0) {
             KXJOB failed = *asset;

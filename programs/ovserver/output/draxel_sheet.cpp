@@ -125,7 +125,7 @@ public:
         job.name = first.name;
         job.queue = QUEUE_RENDER;
         job.flags2 |= JOB2_DRAXEL_NEST;
-        job.copies = first.copies;
+        job.copies = copiesToDo(first);
         job.origin_id = first.origin_id;
         job.document_page = first.document_page;  // the sheets of a document are printed in their order
 

@@ -225,6 +225,8 @@ void lookForPrinter(int printer_id, const PRINTER& printer)
     if (!destination || !testDestination(*destination).value_or("").empty()) return;
     std::string address;
     if (extractTCPIPAddressFromDestination(*destination, address) == 0) STATUSMONITOR::askNow(address);
+    KX_sleepCancelAllowed(deviceTime(std::chrono::seconds(2)),
+                          &server_shutting_down);  // it may refuse after a look, too
     KXNotePrinterInReach(printer_id, true);
 }
 

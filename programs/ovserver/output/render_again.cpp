@@ -11,14 +11,17 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/copies.h"
+#include "programs/ovserver/output/draxel.h"
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
 
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <map>
 #include <optional>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -29,6 +32,12 @@ constexpr const char* has_ended = "it has ended; print its file once more";
 constexpr const char* lacks_pages = "not all of its pages are there any more";
 constexpr const char* is_in_frame = "it was imaged for a frame of its template";
 constexpr const char* has_its_colours = "its template's sheet has the colours of its printer; print its file once more";
+constexpr const char* lost_colours =
+    "can't keep its pure colours and black text: its new printer needs another drawing, and the document is gone";
+constexpr const char* lost_drawing =
+    "can't be drawn anew for its page set-up: its margins, sharpness or colours may be wrong. Print its file once more";
+constexpr const char* lacks_document =
+    "it can't be drawn anew for that page set-up's template; print its file once more";
 
 bool isImaged(const KXJOB& job)
 {
@@ -118,19 +127,23 @@ const char* goOn(const GROUP& group, const NEXTSTEP& next)
         if (page && page->draxel_frame && isImaged(*page) && !isAsked(id)) return is_in_frame;
         if (!page) return lacks_pages;
         KXJOBCHANGE change = next(*page);
+        const bool for_template = change.to == QUEUE_AUTODETECT;
+        if (for_template && isImaged(*page) && !canBeImagedAgain(*page)) return lacks_document;
         // A chart has no imaged page, but can wait for another sheet.
-        const bool gave_way = isImaged(*page) && !imagedPageOf(*page) && change.to != QUEUE_NEST;
+        const bool gave_way = isImaged(*page) && !imagedPageOf(*page) && change.to != QUEUE_NEST && !for_template;
         if (gave_way && !canBeImagedAgain(*page)) return lacks_pages;
         const bool is_held = page->status == JOBSTATUS_HELD && !hasEnded(*page) && !isAsked(id);
         if (gave_way) change.to = QUEUE_IMAGE;
+        const bool is_drawn_anew = for_template || change.to == QUEUE_IMAGE;
         change.id = id;
         if (!isWorkedOnHere(id)) change.seen = page;
         change.edit = [=, copies = copies, edit = std::move(change.edit)](KXJOB& job) {
             if (copies) setCopiesToDo(job, copiesToDo(job) + copies);
             edit(job);
+            if (is_drawn_anew) forgetPages(job);
             if (is_held) job.status = JOBSTATUS_HELD;  // somebody holds its other copies
         };
-        if (change.to == QUEUE_IMAGE) drop(*page);
+        if (is_drawn_anew) drop(*page);
         changes.push_back(std::move(change));
     }
     for (const JOB& job : group.jobs) {
@@ -158,11 +171,13 @@ std::vector<std::pair<JOB, const char*>> goOn(const std::vector<JOB>& jobs, cons
     return staying;
 }
 
-// Takes from a job what came of its page set-up so far. With another one, that one's media, ticket and way of joining
-// pages count, but a page in a frame stays on the sheet of its template.
-KXJOBEDIT forgetRendering(KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAGESETUPPOOL> pool)
+// Takes from a job what came of its page set-up so far. With another one, that one's media, ticket, flags and way of
+// joining pages count, but a page in a frame stays on the sheet of its template.
+KXJOBEDIT forgetRendering(const KXJOB& page, KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAGESETUPPOOL> pool)
 {
     const unsigned flags = KXGetJobFlagsForPagesetup(pagesetup), flags2 = KXGetJobFlags2ForPagesetup(pagesetup);
+    const unsigned former_flags =
+        page.pagesetup ? page.pagesetup->job_flags : KXGetJobFlagsForPagesetup(page.pagesetup_key);
     return [=](KXJOB& job) {
         if (pagesetup.isSet()) {
             job.pagesetup_key = pagesetup;
@@ -172,7 +187,7 @@ KXJOBEDIT forgetRendering(KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAGESETUPPOOL> p
                 if (!job.jobticket_key.isSet() && !(job.flags2 & JOB2_OWN_TICKET)) job.jobticket.reset();
                 job.flags &= ~unsigned(JOB_NEST);
             }
-            job.flags |= flags;
+            job.flags = (job.flags & ~former_flags) | flags;
             job.flags2 = (job.flags2 & ~unsigned(JOB2_DUPLEX)) | flags2;
         }
         job.pagesetup.reset();
@@ -199,17 +214,26 @@ std::optional<PAGESETUP> imagingPagesetupFor(const KXJOB& job)
     return pagesetup;
 }
 
-bool isDrawnAlike(const KXJOB& page, const KXJOB& changed)
+// What a document's drawing depends on, beside IMAGINGCOLOURS.
+auto drawingOf(const KXJOB& job, const PAGESETUP& pagesetup)
 {
-    const std::optional<PAGESETUP> before = imagingPagesetupFor(page), now = imagingPagesetupFor(changed);
-    if (!before || !now) return true;
-    const bool is_as_fine = before->x_resolution == now->x_resolution && before->y_resolution == now->y_resolution;
-    const IMAGINGCOLOURS drawn = imagingColoursOf(*before);
-    IMAGINGCOLOURS wanted = imagingColoursOf(*now);
-    // In inks, a set-up's spot colours change only how mixtures are drawn. What has no document stays as it is.
-    if (!drawn.in_light && !wanted.in_light && !canBeImagedAgain(page)) wanted.spot_plates = drawn.spot_plates;
-    // Without its document the page is enlarged or reduced.
-    return drawn == wanted && (is_as_fine || !canBeImagedAgain(page));
+    const PAGESCALE scale = scaleOf(pagesetup);
+    std::array crop{pagesetup.crop_left, pagesetup.crop_top, pagesetup.crop_right, pagesetup.crop_bottom};
+    const bool fills = pagesetup.image_width > 0 || pagesetup.image_height > 0;
+    if (!fills && !(pagesetup.options2 & OPTION2_TRIM)) crop = {};  // rendering alone crops it
+    return std::tuple(job.flags & JOB_ICC_TARGET, pagesetup.options1 & (OPTION1_COMPOSE_ALPHA | OPTION1_NEGATIVE),
+                      pagesetup.options2 & (OPTION2_SCREENPRINT | OPTION2_TRIM | OPTION2_BLACK_POINT),
+                      pagesetup.options3 & (OPTION3_16BIT | OPTION3_GREY_AS_BLACK), hasMulticolourProfile(pagesetup),
+                      pagesetup.press_profile, pagesetup.rgb_profile, pagesetup.intent_rgb, pagesetup.x_resolution,
+                      pagesetup.y_resolution, pagesetup.antialiasing, scale.x, scale.y, pagesetup.image_width,
+                      pagesetup.image_height, crop);
+}
+
+// Only detection lays documents out on the template that their ticket names.
+bool comesOnTemplate(KXJOB job)
+{
+    return !isDraxelKXJOB(job) && !isDraxelNestedKXJOB(job) && loadJobticketIntoKXJOB(job) == 0 && job.jobticket &&
+           asksForDraxelTemplate(*job.jobticket);
 }
 
 std::vector<BANDTYPE> inksFor(PAGESETUP& pagesetup)
@@ -231,19 +255,29 @@ bool keepsColours(const KXJOB& job, const KXJOBEDIT& change)
     return !before || !now || (before->colourspace == now->colourspace && inksFor(*before) == inksFor(*now));
 }
 
-std::vector<LOGMESSAGE> warnOfColours(const KXJOB& page)
+std::vector<LOGMESSAGE> warnOf(const char* loss, const KXJOB& page)
 {
     const KXSTEPLOG log(page.id);
-    KXLOG(LOG_LEVEL_WARNING,
-          "Job %s can't keep its pure colours and black text: its new printer needs another drawing, and the document "
-          "is gone",
-          page.name.c_str());
+    KXLOG(LOG_LEVEL_WARNING, "Job %s %s", page.name.c_str(), loss);
     std::vector<LOGMESSAGE> messages = log.messages();
     for (LOGMESSAGE& message : messages) message.queue = QUEUE_RENDER;  // the next move forgets it
     return messages;
 }
 
 }  // namespace
+
+const char* lossOfDrawing(const KXJOB& page, const KXJOB& changed)
+{
+    const std::optional<PAGESETUP> before = imagingPagesetupFor(page), now = imagingPagesetupFor(changed);
+    if (!before || !now) return nullptr;
+    const IMAGINGCOLOURS drawn = imagingColoursOf(*before);
+    IMAGINGCOLOURS wanted = imagingColoursOf(*now);
+    // In inks, a set-up's spot colours change only how mixtures are drawn. What has no document stays as it is.
+    if (!drawn.in_light && !wanted.in_light && !canBeImagedAgain(page)) wanted.spot_plates = drawn.spot_plates;
+    if (drawn != wanted) return lost_colours;
+    if (isDraxelNestedKXJOB(page)) return nullptr;  // its pages were drawn for their frames
+    return drawingOf(page, *before) == drawingOf(changed, *now) ? nullptr : lost_drawing;
+}
 
 bool isForFormerDriver(const KXJOB& job)
 {
@@ -267,7 +301,6 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
     constexpr KXQUEUE unfinished[] = {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER,
                                       QUEUE_NEST,  QUEUE_DUPLEX,     QUEUE_PRINT};
     constexpr const char* is_busy = "it is being worked on";
-    const KXJOBEDIT forget = forgetRendering(pagesetup, pool);
     std::vector<JOB> jobs;
     std::map<unsigned, const char*> staying;
     for (const unsigned id : job_ids) {
@@ -277,25 +310,25 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
         else if (pool.isSet() && (job->pool_key != pool || job->status != JOBSTATUS_WAITING))
             staying[id] = is_busy;  // somebody has moved or held it since the pool chose
         else if (isImaged(*job) && job->draxel_frame && pagesetup.isSet()) staying[id] = is_in_frame;
-        else if (!keepsColours(*job, forget)) staying[id] = has_its_colours;
+        else if (!keepsColours(*job, forgetRendering(*job, pagesetup, pool))) staying[id] = has_its_colours;
         else if (copiesToDo(*job) > 0) jobs.push_back(job);
         else if (KXJobsChange({{.id = id, .to = along_its_route, .seen = job}}) != 0) staying[id] = is_busy;
     }
-    const KXJOBEDIT forget_imaging = [forget](KXJOB& job) {
-        forget(job);
-        std::erase_if(job.log, [](const LOGMESSAGE& message) { return message.queue == QUEUE_IMAGE; });
-    };
     const auto next = [&](const KXJOB& page) -> KXJOBCHANGE {
-        if (!isImaged(page)) return {.edit = forget_imaging};
+        const KXJOBEDIT forget = forgetRendering(page, pagesetup, pool);
+        const KXJOBEDIT forget_imaging = [forget](KXJOB& job) {
+            forget(job);
+            std::erase_if(job.log, [](const LOGMESSAGE& message) { return message.queue == QUEUE_IMAGE; });
+        };
         KXJOB changed = page;
         forget(changed);
-        if (page.queue != QUEUE_ASSET && isDrawnAlike(page, changed)) return {.to = QUEUE_RENDER, .edit = forget};
-        if (canBeImagedAgain(page))
-            return {.to = QUEUE_IMAGE, .edit = [forget_imaging](KXJOB& job) {
-                        forget_imaging(job);
-                        forgetPages(job);
-                    }};
-        return {.to = QUEUE_RENDER, .edit = [forget, warnings = warnOfColours(page)](KXJOB& job) {
+        const bool is_detected = page.queue != QUEUE_SPOOL && page.queue != QUEUE_AUTODETECT;
+        if (is_detected && comesOnTemplate(changed)) return {.to = QUEUE_AUTODETECT, .edit = forget_imaging};
+        if (!isImaged(page)) return {.edit = forget_imaging};
+        const char* const loss = page.queue == QUEUE_ASSET ? lost_colours : lossOfDrawing(page, changed);
+        if (!loss) return {.to = QUEUE_RENDER, .edit = forget};
+        if (canBeImagedAgain(page)) return {.to = QUEUE_IMAGE, .edit = forget_imaging};
+        return {.to = QUEUE_RENDER, .edit = [forget, warnings = warnOf(loss, page)](KXJOB& job) {
                     forget(job);
                     job.log.insert(job.log.end(), warnings.begin(), warnings.end());
                 }};

@@ -95,7 +95,11 @@ void autodetect(KXJOB& job, const KXSTEPLOG& log)
         KXLOG(LOG_LEVEL_JOB, "Unknown job type job %s submitting as plot file", job.name.c_str());
         if (KXJobPlotPushToPrintQueue(job.id) == 0) return;
         if (KXJobLacksPrinter(job)) KXJobSetStatus(job.id, JOBSTATUS_WAITING);  // it was deleted a moment ago
-        else failJob(job, log);
+        else {
+            KXLOG(LOG_LEVEL_ERROR,
+                  "The file is damaged or of a kind that can't be printed: there is no printer to take it as it is");
+            failJob(job, log);
+        }
         return;
     }
     if (job.autodetect_error != 0) {
@@ -104,6 +108,7 @@ void autodetect(KXJOB& job, const KXSTEPLOG& log)
     }
     if (imagingSettings().fixed_jobtickets) loadJobticketIntoKXJOB(job);
     writeJobBack(job);
+    loadJobticketIntoKXJOB(job);  // one that isn't fixed may ask for a template, too
     if (moveOn(job) != 0) failJob(job, log);
 }
 

@@ -207,7 +207,8 @@ void Httpd_ProcessServerLog(const HttpRequest& request, std::string& body, const
             "<tr>\n<td class=\"ln\">%u</td>\n<td class=\"mod\">%s</td>\n<td class=\"rout\">%s</td>\n<td class=\"date\">%s</td>\n<td class=\"msg\">%s</td>\n</tr>\n",
             ++number, escaped(message.module).c_str(), escaped(message.routine).c_str(), KX_ctime(message.time).c_str(),
             escaped(message.text).c_str());
-    Httpd_sprintf(body, "</table>\n<span class=\"msg\">\nTotal of %u messages.<br>\n</span>\n", number);
+    Httpd_sprintf(body, "</table>\n<span class=\"msg\">\nTotal of %u messages.<br>\n%s</span>\n", number,
+                  number == most_lines ? "Earlier ones are in ovserver.log.<br>\n" : "");
 }
 
 void Httpd_OutputDiskUsageRow(std::string& body, const char* name, const std::string& path, double used, double total)

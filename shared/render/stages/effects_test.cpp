@@ -203,45 +203,45 @@ TEST_F(Effects, eachPlateIsPrintedAsAFilm)
     PAGESETUP setup = pagesetup("contone");
     setup.options2 |= OPTION2_SCREENPRINT;
     setup.screenprint_mask = 2;
-    KXPutDBFileUsingKey<TYPE_PAGESETUP>(setup.key, setup);
-    std::ofstream("shirt") << "20 3\n";
-    KXJOB job{.name = "shirt",
-              .id = AllocateJobNo(),
-              .status = JOBSTATUS_ACTIVE,
-              .queue = QUEUE_IMAGE,
-              .pagesetup_key = setup.key};
-    job.type = PAINTED_DOCUMENT;
-    job.input_pages = {{.received_files = {{.path = "shirt"}}}};
+    const struct {
+        const char* page;
+        std::vector<int> films;  // the ink of a pixel on each
+        unsigned look = 0;
+    } cases[] = {
+        {"20 3", {38, 45, 52, 59}},
+        {"20 3 alpha", {19, 23, 26, 30}},  // half transparent
+        {"20 3 alpha", {255 - 19, 255 - 23, 255 - 26, 255 - 30}, OPTION1_NEGATIVE},
+        {"20 3 grey", {255 - 38}},
+    };
     JOBSLOT slot;
-    KXSTEPLOG log(job.id);
-    ASSERT_EQ(KXJobAddToQueue(job) || ImageJob(job, slot, log), 0);
-    job = *KXJobGetNextJob(QUEUE_RENDER);
-    ASSERT_EQ(RenderJob(job, slot.abort_flag, log), 0);
-    for (unsigned plate = 0; plate < 4; ++plate) {
-        job = *KXJobGetNextJob(QUEUE_RENDER);
-        ASSERT_EQ(RenderJob(job, slot.abort_flag, log), 0) << job.name << ": " << lastError();
-        std::ifstream file(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files.at(0).path, std::ios::binary);
-        const BYTES film{std::istreambuf_iterator<char>(file), {}};
-        ASSERT_EQ(film.size(), 20u * 3 * 4) << job.name;
-        for (unsigned ink = 0; ink < 4; ++ink)
-            EXPECT_EQ(film[ink * 20 + 7], ink == 1 ? painted(7, 31, plate) : 0) << job.name;
+    for (const auto& c : cases) {
+        setup.options1 = c.look;
+        KXPutDBFileUsingKey<TYPE_PAGESETUP>(setup.key, setup);
+        std::ofstream("shirt") << c.page << '\n';
+        KXJOB job{.name = "shirt",
+                  .id = AllocateJobNo(),
+                  .status = JOBSTATUS_ACTIVE,
+                  .queue = QUEUE_IMAGE,
+                  .pagesetup_key = setup.key};
+        job.type = PAINTED_DOCUMENT;
+        job.input_pages = {{.received_files = {{.path = "shirt"}}}};
+        KXSTEPLOG log(job.id);
+        ASSERT_EQ(KXJobAddToQueue(job) || ImageJob(job, slot, log), 0);
+        if (c.films.size() > 1) {
+            job = *KXJobGetNextJob(QUEUE_RENDER);
+            ASSERT_EQ(RenderJob(job, slot.abort_flag, log), 0);
+        }
+        for (const int tone : c.films) {
+            job = *KXJobGetNextJob(QUEUE_RENDER);
+            ASSERT_EQ(RenderJob(job, slot.abort_flag, log), 0) << job.name << ": " << lastError();
+            std::ifstream file(KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT)->files.at(0).path,
+                               std::ios::binary);
+            const BYTES film{std::istreambuf_iterator<char>(file), {}};
+            ASSERT_EQ(film.size(), 20u * 3 * 4) << job.name;
+            for (unsigned ink = 0; ink < 4; ++ink)
+                EXPECT_EQ(film[ink * 20 + 7], ink == 1 ? tone : 0) << c.page << ", " << job.name;
+        }
     }
-
-    std::ofstream("grey") << "20 3 grey\n";
-    KXJOB grey{.name = "grey",
-               .id = AllocateJobNo(),
-               .status = JOBSTATUS_ACTIVE,
-               .queue = QUEUE_IMAGE,
-               .pagesetup_key = setup.key};
-    grey.type = PAINTED_DOCUMENT;
-    grey.input_pages = {{.received_files = {{.path = "grey"}}}};
-    ASSERT_EQ(KXJobAddToQueue(grey) || ImageJob(grey, slot, log), 0);
-    grey = *KXJobGetNextJob(QUEUE_RENDER);
-    ASSERT_EQ(RenderJob(grey, slot.abort_flag, log), 0) << lastError();
-    std::ifstream file(KXFindRipJobPageOfType(grey.output_pages, PAGE_PRINT)->files.at(0).path, std::ios::binary);
-    const BYTES film{std::istreambuf_iterator<char>(file), {}};
-    ASSERT_EQ(film.size(), 20u * 3 * 4);
-    for (unsigned ink = 0; ink < 4; ++ink) EXPECT_EQ(film[ink * 20 + 7], ink == 1 ? 255 - painted(7, 31) : 0);
 }
 
 // A dot of any size becomes the plate's only one.

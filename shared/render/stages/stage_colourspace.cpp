@@ -64,8 +64,7 @@ public:
         colours = PaperprofileToColourList(*paper_profile);
         colour_channels = object_->planes + object_->extra_planes;
         channels = colour_channels + scanlinebufHaveAlpha(input);
-        const bool wants_chart = pagesetup.options2 & OPTION2_CALCHECK_CHART && !pagesetup.measuring_file_name.empty();
-        if (wants_chart && !addChart(job, pagesetup, chart_setup)) return false;
+        if (pagesetup.options2 & OPTION2_CALCHECK_CHART && !addChart(job, pagesetup, chart_setup)) return false;
 
         output.width = width;
         output.channels = channels;
@@ -80,10 +79,18 @@ private:
     bool addChart(KXJOB& job, const PAGESETUP& pagesetup, const PAGESETUP& chart_setup)
     {
         const bool alone = isCalcheckChart(job);
+        // A page is printed without its chart, but of a job that is the chart nothing would be left.
+        const auto leaveOut = [&](const char* why) {
+            KXLOG(alone ? LOG_LEVEL_ERROR : LOG_LEVEL_WARNING, "The calibration chart of job %s isn't printed: %s",
+                  job.name.c_str(), why);
+            return !alone;
+        };
+        if (pagesetup.measuring_file_name.empty()) return leaveOut("measuring_file_name names no instrument");
         std::optional<CALCHECKCHART> chart = chartOf(job, pagesetup);
         if (!chart) return false;
         const bool of_inks = chart->flags & CALCHECK_DEVICE_COLOURS;
-        if (of_inks ? alone : !object_->transform) return true;  // it is the page
+        if (of_inks && alone) return true;  // it is the page
+        if (!of_inks && !object_->transform) return leaveOut("its colours are L*a*b*, and the job's aren't converted");
         CHARTPLACE place;
         if (of_inks) {
             device_chart_ = DEVICECHART::open(*this, job, chart_setup);

@@ -254,7 +254,9 @@ private:
             page_.y_resolution = y_resolution;
         }
         output = page_line_;
-        composes_ = page_line_.flags && pagesetup.options1 & OPTION1_COMPOSE_ALPHA;
+        // Where a picture is clear, its negative is dark, and so is that of its film.
+        composes_ = page_line_.flags && (pagesetup.options1 & (OPTION1_COMPOSE_ALPHA | OPTION1_NEGATIVE) ||
+                                         pagesetup.options2 & OPTION2_SCREENPRINT);
         if (composes_) {
             channels = output.channels = colour_channels;
             output.flags = 0;

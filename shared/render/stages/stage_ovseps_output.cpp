@@ -3,8 +3,8 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/raster/imaging_settings.h"
+#include "kxlib/raster/on_paper.h"
 #include "kxlib/raster/ovimg.h"
-#include "kxlib/raster/scratch.h"
 #include "kxlib/system/start.h"
 #include "shared/render/stages/file_kind.h"
 #include "shared/render/job/job_pagesetup.h"
@@ -56,7 +56,8 @@ public:
     {
         if (!wanted_ || number < cut_top_ || number >= height_ - cut_bottom_) return;
         const unsigned columns = width_ - cut_left_ - cut_right_;
-        const auto [left, right] = blankColumns(line, columns);
+        SCRATCH scratch;
+        const auto [left, right] = blankColumns(onPaper(line, scratch), columns);
         if (left == columns) {
             top_ += !content_;
             ++bottom_;
@@ -89,8 +90,9 @@ private:
         unsigned left = columns, right = columns;
         if (scanlinebufIsBlank(line)) return {left, right};
         const unsigned size = line.bytes_per_sample();
-        const auto content = [fill = line.fill](std::uint8_t byte) { return byte != fill; };
         for (unsigned channel = 0; channel < scanlinebufColours(line); ++channel) {
+            const unsigned empty = line.colourspace == CS_LAB && channel ? 128 : line.fill;  // a* and b* of paper
+            const auto content = [empty](std::uint8_t byte) { return byte != empty; };
             const std::span<const std::uint8_t> plane(line.plane(channel) + cut_left_ * size, columns * size);
             left = static_cast<unsigned>(std::find_if(plane.begin(), plane.begin() + left * size, content) -
                                          plane.begin()) /

@@ -1,8 +1,8 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
+#include "kxlib/raster/on_paper.h"
 #include "shared/render/hosts/printer_driver.h"
-#include "shared/render/stages/on_paper.h"
 #include "shared/render/stages/stages.h"
 
 #include <algorithm>

@@ -1,12 +1,12 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
+#include "kxlib/raster/on_paper.h"
 #include "kxlib/raster/screening.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/parallel.h"
 #include "shared/render/screening/halftone.h"
 #include "shared/render/colour/page_colours.h"
 #include "shared/render/hosts/printer_driver.h"
-#include "shared/render/stages/on_paper.h"
 #include "shared/render/stages/stages.h"
 #include "shared/render/screening/threshold_matrix.h"
 

@@ -37,7 +37,6 @@ std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PAT
     copy.percent = 0;
     copy.process_time = 0;
     copy.flags |= JOB_SEPARATED;
-    copy.copies_printed = 0;
     copy.imaged_preview.clear();
     copy.rendered_preview.clear();
     if (!copy.publication_name.empty()) {

@@ -329,6 +329,7 @@ TEST_F(Steps, blankMarginsAreTrimmed)
         unsigned width, height;
     } cases[] = {
         {"framed", "200 100 margins\n", 200 - 30 - 40, 100 - 10 - 20},
+        {"clear", "200 100 margins alpha\n", 200 - 30 - 40, 100 - 10 - 20},
         {"cut", "200 100\n", 190, 100},
         {"blank", "200 100 blank\n", 200, 100},
     };
@@ -366,12 +367,23 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
     EXPECT_EQ(OVIMG_ReadScanline(*file, line.data(), 50), 0);
     EXPECT_EQ(line[30], 1);
 
-    plates.options1 |= OPTION1_NEGATIVE;
-    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], plates);
-    ASSERT_EQ(image(document("negative", "200 100 margins\n")), 0);
-    KXJOB negative = *KXJobGetGenericQueue(QUEUE_RENDER).back();
-    EXPECT_EQ(render(negative, abort), 0);
-    EXPECT_EQ(jobs(QUEUE_RENDER).size(), 4u) << "without black films for the other inks";
+    const struct {
+        const char *name, *page;
+        unsigned look;
+    } others[] = {
+        {"negative", "200 100 margins\n", OPTION1_NEGATIVE},
+        {"clear", "200 100 margins alpha\n", 0},
+        {"clear negative", "200 100 margins alpha\n", OPTION1_NEGATIVE},
+    };
+    for (std::size_t films = 4; const auto& c : others) {
+        plates.options1 = (plates.options1 & ~unsigned(OPTION1_NEGATIVE)) | c.look;
+        KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], plates);
+        ASSERT_EQ(image(document(c.name, c.page)), 0);
+        KXJOB other = *KXJobGetGenericQueue(QUEUE_RENDER).back();
+        EXPECT_EQ(render(other, abort), 0);
+        EXPECT_EQ(jobs(QUEUE_RENDER).size(), films) << c.name << ": no films for the other inks";
+        films += 2;
+    }
 }
 
 // Such a page waits as the driver will get it. One that didn't complete leaves nothing.

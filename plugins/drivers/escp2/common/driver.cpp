@@ -10,7 +10,6 @@
 #include "libs/libkx_epson/status.h"
 
 #include "kxlib/output/driverobject.h"
-#include "kxlib/store/store.h"
 #include "kxlib/usergui/settings.h"
 
 #include <algorithm>
@@ -309,16 +308,6 @@ int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
     pagesetup.x_resolution = mode.x_dpi;
     pagesetup.y_resolution = mode.y_dpi;
     return 0;
-}
-
-// The library measures charts. Whoever prints none doesn't need it.
-std::vector<std::string> downloadExtras()
-{
-    for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUP)) {
-        const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(item.id);
-        if (pagesetup && pagesetup->measuring_file_name == "printer.so") return {"lib/epson/plugins/ACCEL_SDK"};
-    }
-    return {};
 }
 
 std::vector<std::string> needs(const PAGESETUP&, const std::string&)

@@ -19,7 +19,6 @@ namespace escp2 {
 int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options);
 int updateOptions(int item_id, USERGUI& options, int colourspace);
 
-std::vector<std::string> downloadExtras();
 int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const ABORTFLAG& abort);
 
 }  // namespace escp2
@@ -32,4 +31,4 @@ int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const AB
 #define EXPORT_ESCP2_PRINT_MODES EXPORT_RESOLUTION(escp2) EXPORT_OPTION_UPDATE(escp2)
 
 #define EXPORT_ESCP2_MEASURING \
-    EXPORT_DOWNLOAD_EXTRAS(escp2) EXPORT_DELIVERY(escp2) EXPORT_CHART(epson) EXPORT_CHART_FOR_PAGESETUP(epson)
+    EXPORT_DOWNLOAD_EXTRAS(epson) EXPORT_DELIVERY(escp2) EXPORT_CHART(epson) EXPORT_CHART_FOR_PAGESETUP(epson)

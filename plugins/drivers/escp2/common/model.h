@@ -173,14 +173,15 @@ constexpr FIELD dword(FIELD field)
 // One command: its name, the length and the fields, or a text. "SN" is a record of the remote mode, "(G" is ESC ( G;
 // without a name the fields stand alone. Or several commands that many printers share.
 struct COMMAND {
-    using TEXT = std::string (*)(const PAGE&);
+    using TEXT = std::string(const PAGE&);
     using CONDITION = bool (*)(const PAGE&);
     constexpr COMMAND(const char* command, std::initializer_list<FIELD> list, CONDITION condition = nullptr)
         : name(command), count(list.size()), when(condition)
     {
         std::copy(list.begin(), list.end(), fields.begin());
     }
-    constexpr COMMAND(const char* command, TEXT from, CONDITION condition = nullptr)
+    // A reference, since {0} could also mean a null pointer.
+    constexpr COMMAND(const char* command, TEXT& from, CONDITION condition = nullptr)
         : name(command), text(from), when(condition)
     {
     }
@@ -188,7 +189,7 @@ struct COMMAND {
     const char* name = "";
     std::array<FIELD, 7> fields{};
     std::size_t count = 0;
-    TEXT text = nullptr;
+    TEXT* text = nullptr;
     CONDITION when = nullptr;
     std::span<const COMMAND> group = {};
 };

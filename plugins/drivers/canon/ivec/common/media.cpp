@@ -156,8 +156,10 @@ int storeOptions(int media_id, USERGUI& options)
 {
     const std::string model_name = modelName(decodeOptions(&options, model.options));
     if (!model.inks) IVECMedialib::checkICC(options, model_name);
+    const std::optional<USERGUI> former = KXOutputDriverGetCustomData(media_id);
+    const bool was_wanted = former && optionValue(&*former, canon::IVEC_GADGET_COLOURMANAGEMENT, 0) != 0;
     if (KXOutputDriverPutCustomData(media_id, options) != 0) return -1;
-    return model.inks ? 0 : IVECMedialib::setupICC(media_id, &options, model_name);
+    return model.inks ? 0 : IVECMedialib::setupICC(media_id, &options, model_name, was_wanted);
 }
 
 }  // namespace ivec

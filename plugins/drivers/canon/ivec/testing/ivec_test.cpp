@@ -511,11 +511,15 @@ TEST_F(Ivec, optionsFollowTheMediaSetup)
     ASSERT_EQ(put(media, options), 0);
     EXPECT_EQ(KXGetDBFileUsingId<TYPE_MEDIASETUP>(media).value().output_profile, ICCFILE{"Canon-PRO-2000/plain.icc"});
 
-    const ICCFILE own{"Canon-Our Canvas.icc"};
-    ASSERT_EQ(KXPutDBFileUsingId<TYPE_MEDIASETUP>(media, {.colourspace = CS_CMYK, .output_profile = own}), 0);
-    choose(options, "Use printer colour management", "0");
-    ASSERT_EQ(put(media, options), 0);
-    EXPECT_EQ(KXGetDBFileUsingId<TYPE_MEDIASETUP>(media).value().output_profile, own);
+    // A profile that somebody has chosen, even one of the printer's, stays when it is off.
+    for (const ICCFILE own : {"Canon-Our Canvas.icc", "Canon-PRO-2000/glossy.icc"}) {
+        MEDIASETUP setup = KXGetDBFileUsingId<TYPE_MEDIASETUP>(media).value();
+        setup.output_profile = own;
+        ASSERT_EQ(KXPutDBFileUsingId<TYPE_MEDIASETUP>(media, setup), 0);
+        choose(options, "Use printer colour management", "0");
+        ASSERT_EQ(put(media, options), 0);
+        EXPECT_EQ(KXGetDBFileUsingId<TYPE_MEDIASETUP>(media).value().output_profile, own);
+    }
 
     const int printer = KXPutNewDBFile<TYPE_PRINTER>("printer", PRINTER{}).value().id;
     EXPECT_FALSE(get(printer));

@@ -221,4 +221,8 @@ TEST_F(IvecPrinters, thePrintersOwnProfileConvertsThePage)
                    usual = ADDEDPRINTER(server, "drv-canon-tx4000-htm", {"cmyk"}).print(page);
     ASSERT_TRUE(own.printed && usual.printed) << own.messages << usual.messages;
     EXPECT_FALSE(IVECFILE(own.files.at(0)).rows == IVECFILE(usual.files.at(0)).rows);
+
+    const std::string management = "settings media " + printer.name + " 'Use printer colour management=";
+    EXPECT_THAT(server.client(management + "off'"), HasSubstr("output_profile is now empty"));
+    EXPECT_THAT(server.client(management + "on'"), HasSubstr("output_profile is now Canon-TX-4000/plain.icc"));
 }

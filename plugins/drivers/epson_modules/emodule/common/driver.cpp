@@ -72,16 +72,24 @@ int hardwareMargins(MEDIASETUP& media)
     return 0;
 }
 
-std::vector<std::string> downloadExtras()
+std::vector<std::string> modules()
 {
     std::vector<std::string> folders{epson_modules::pluginPath(model.folder)};
-    for (const char* const extra : model.extras) folders.push_back(epson_modules::pluginPath(extra));
+    if (model.media_folder) folders.push_back(epson_modules::pluginPath("xio"));  // fetches the calibration data
     return folders;
+}
+
+std::vector<std::string> downloadExtras()
+{
+    std::vector<std::string> extras = modules();
+    if (model.flags & OUTPUTDRIVER_MEASURES_CHARTS)
+        std::ranges::copy(epson::downloadExtras(), std::back_inserter(extras));
+    return extras;
 }
 
 std::vector<std::string> needs(const PAGESETUP&, const std::string& address)
 {
-    std::vector<std::string> needed = downloadExtras();
+    std::vector<std::string> needed = modules();
     if (model.media_folder && !address.empty()) needed.push_back(mediaFolder(model, address));
     return needed;
 }

@@ -236,9 +236,8 @@ struct MODEL {
     // The paper is this many inches wider and longer than the image, whatever the margins; 0: the margins count.
     double allowance = 0;
 
-    const char* folder = "";                             // of the modules, below lib/epson/plugins
-    std::span<const char* const> extras = texts<"xio">;  // further folders there that the printer needs
-    std::span<const BYCOLOUR<MODULES>> modules = {};     // a row for each choice of `modules_by`
+    const char* folder = "";                          // of the modules, below lib/epson/plugins
+    std::span<const BYCOLOUR<MODULES>> modules = {};  // a row for each choice of `modules_by`
     SETTING modules_by = INK_SET;
     bool media_folder = true;  // the printer's calibration data are kept in a folder below lib/media/epson
     RECORDFORMAT records;

@@ -64,7 +64,6 @@ constexpr MODEL description{
     .sheet_sizes = p5000_sheets,
     .allowance = mm(6),
     .folder = "vav-erize-ro-r5000",
-    .extras = texts<"ACCEL_SDK", "xio">,
     .modules = modules,
     .records = {.output_code = 16,
                 .colour_kind = {.rgb = 0, .cmyk = 1},

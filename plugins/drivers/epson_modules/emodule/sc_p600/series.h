@@ -37,7 +37,6 @@ constexpr MODEL series{
     .sheet_sizes = p600_sheets,
     .matches_sheet_sizes = false,
     .allowance = 0.234,
-    .extras = {},
     .media_folder = false,
     .records = {.job_version = {8, 8},
                 .output_code = 9,

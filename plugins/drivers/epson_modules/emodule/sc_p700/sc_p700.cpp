@@ -89,7 +89,6 @@ constexpr MODEL description{
     .sources = sources,
     .sheet_sizes = p700_sheets,
     .folder = "scp700",
-    .extras = {},
     .modules = modules,
     .media_folder = false,
     .records = {.job_version = {.rgb = 12},

@@ -60,7 +60,6 @@ constexpr MODEL series{
     .sheet_sizes = p9000_sheets,
     .allowance = 0.234,
     .folder = "vez-adevi-va-r9000",
-    .extras = texts<"ACCEL_SDK">,
     .modules = modules,
     .media_folder = false,
     .records = {.output_code = 16,

@@ -116,7 +116,6 @@ constexpr MODEL description{
     .sources = sources,
     .sheet_sizes = p9500_sheets,
     .folder = "drv-epson-sc-p9500",
-    .extras = texts<"ACCEL_SDK", "xio">,
     .modules = modules,
     .modules_by = FIRMWARE,
     .records = {.mode_flags = {.rgb = 0x100 | MODE_ESCP3, .cmyk = 0x100},

@@ -34,8 +34,8 @@ TEST_F(EmoduleOptions, driversAnnounceWhatTheyCanDoAndWhatTheyNeed)
 {
     // clang-format off
     const struct { const char* driver; unsigned flags; const char* extension; std::size_t colourspaces, functions; const char* extras; } cases[] = {
-        {P9500,  0xEB8088, ".ep3", 3, 3, "/drv-epson-sc-p9500/ACCEL_SDK/xio"},
-        {P5000,  0xEB8088, ".ep2", 3, 3, "/vav-erize-ro-r5000/ACCEL_SDK/xio"},
+        {P9500,  0xEB8088, ".ep3", 3, 3, "/drv-epson-sc-p9500/xio/ACCEL_SDK"},
+        {P5000,  0xEB8088, ".ep2", 3, 3, "/vav-erize-ro-r5000/xio/ACCEL_SDK"},
         {P5300,  0xEB0088, ".ep2", 3, 3, "/scp5300/xio"},
         {P9000,  0xEB8088, ".ep3", 3, 3, "/vez-adevi-va-r9000/ACCEL_SDK"},
         {ZORBLX, 0xEB8088, ".ep3", 3, 3, "/vez-adevi-va-r9000/ACCEL_SDK"},
@@ -50,6 +50,9 @@ TEST_F(EmoduleOptions, driversAnnounceWhatTheyCanDoAndWhatTheyNeed)
         {P800,   0xE30088, ".ep2", 3, 0, "/scp800"},
     };
     // clang-format on
+    EXPECT_THAT(ENTRY(DRIVER(P9000), OutputDriverDownloadExtrasPath)(), testing::SizeIs(1)) << "nobody measures";
+    KXPutNewDBFile<TYPE_PAGESETUP>("measuring", {.measuring_file_name = "printer.so"});
+    EXPECT_THAT(ENTRY(DRIVER(P9000), OutputDriverNeeds)({}, ""), testing::SizeIs(1)) << "pages don't read that library";
     for (const auto& c : cases) {
         SCOPED_TRACE(c.driver);
         const DRIVER driver(c.driver);

@@ -363,10 +363,17 @@ TEST_F(HpLfpServer, printsAndMeasuresACalibrationCheck)
                    .size() == 1;
     }));
 
-    // The printer has got the chart: the middle of the grey patch is 38 mm from the left and 7.5 mm from the top.
+    // The printer measures where the chart lies on its page: grey is the second patch.
+    const QJsonObject measurement = data.calls("hplfpsdk", "ISolPacker::startMeasurement").at(0);
+    const std::string layout = measurement["scanLayout"].toString().toStdString();
+    long x = 0, y = 0, pitch = 0;
+    ASSERT_EQ(
+        std::sscanf(layout.c_str(), "<ScanLayout> <FirstPatch x=\"%ld\" y=\"%ld\"/> <Delta x=\"%ld\"", &x, &y, &pitch),
+        3);
     ASSERT_TRUE(waitUntil([&] { return printer.received(9100).size() == 2; }));
     const PAMIMAGE page = readPam(printer.received(9100).at(1)).at(0);
-    EXPECT_NEAR(page.at(449, 89, 1), 119, 10);
+    constexpr long units = 914400 / 300;  // a pixel
+    EXPECT_NEAR(page.at(unsigned((x + pitch) / units), unsigned(y / units), 1), 119, 10) << layout;
     EXPECT_EQ(data.calls("hplfpsdk", "ISolPacker::endJob").size(), 1u);
 }
 
