@@ -88,10 +88,12 @@ std::optional<PAGESETUPREF> findPagesetupRef(KXKEY_ELEMENT key)
 
 int loadJobticketIntoPagesetupUsingKXJOB(PAGESETUP& copy, const KXJOB& job)
 {
-    if (!job.jobticket)
-        return loadJobticketIntoPagesetupUsingKey(copy,
-                                                  job.jobticket_key.isSet() ? job.jobticket_key : copy.jobticket_key);
-    return copy.options3 & OPTION3_JOBTICKET_MERGED ? 0 : mergeJobticket(copy, *job.jobticket);
+    if (copy.options3 & OPTION3_JOBTICKET_MERGED) return 0;
+    const auto ticket = job.jobticket ? std::optional(*job.jobticket) : getJobticketUsingKey(job.jobticket_key);
+    if (!ticket) return -1;
+    // One that brings only its template leaves the page set-up its own.
+    return ticket->flags & JOBTICKET_DEFAULT ? loadJobticketIntoPagesetupUsingKey(copy, copy.jobticket_key)
+                                             : mergeJobticket(copy, *ticket);
 }
 
 int loadJobticketIntoPagesetupUsingKey(PAGESETUP& copy, KXKEYTO<TYPE_JOBTICKET> key)

@@ -546,7 +546,8 @@ TEST_F(Store, setupsMergeForAJob)
     unloadJobticketFromPagesetup(upgraded);
     EXPECT_EQ(upgraded.rgb_profile, "");
     upgraded.jobticket_key = KXPutNewDBFile<TYPE_JOBTICKET>("Ticket", made)->key;
-    ASSERT_EQ(loadJobticketIntoPagesetupUsingKXJOB(upgraded, {}), 0);
+    job.jobticket = JOBTICKET{.flags = JOBTICKET_DEFAULT | JOBTICKET_DRAXEL};  // brings only its template
+    ASSERT_EQ(loadJobticketIntoPagesetupUsingKXJOB(upgraded, job), 0);
     upgraded.jobticket_key = {};
     upgraded.options3 = 0;
     EXPECT_TRUE(upgraded == stored);
