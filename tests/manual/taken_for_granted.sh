@@ -52,6 +52,8 @@ docs/printing.md)
     plans plans.pdf notes.pdf letter.pdf
     posters any.pdf coat.pdf label.pdf labels.pdf long.pdf old.pdf plan.pdf wall.pdf P-01.pdf P-02.pdf
     python3 -m zipfile -c plans.zip P-01.pdf P-02.pdf
+    mkdir -p ~/srv/plans
+    posters ~/srv/plans/one.pdf
     printf 'Zoë Nowak\nLena Miller\n' >names.txt
     echo 'left 0 0 20 50' >parts.txt
     mkdir photos
