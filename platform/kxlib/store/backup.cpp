@@ -227,7 +227,7 @@ void backupfs_trim()
             SELECT key, version, deleted, row_number() OVER newest AS place, lag(version) OVER newest AS next,
                    (SELECT version FROM items WHERE items.key = versions.key) AS current
             FROM versions WHERE version IS NOT current WINDOW newest AS (PARTITION BY key ORDER BY version DESC))
-        WHERE CASE WHEN current IS NOT NULL THEN place > 10 AND coalesce(next, current) < ?1
+        WHERE CASE WHEN current IS NOT NULL THEN place > 100 AND coalesce(next, current) < ?1
                    WHEN place > 1 THEN next < ?1
                    ELSE deleted AND version < ?2 END))")
         .with(now() - 7 * day, now() - 90 * day)

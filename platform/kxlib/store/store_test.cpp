@@ -353,7 +353,7 @@ TEST_F(Store, trimsOldVersions)
     std::vector<KXKEY_ELEMENT> keys;
     for (const int id : {kept, deleted, gone, recent}) {
         keys.push_back(KXDBFindKeyFromId(id));
-        for (int version = 1; version <= 15; ++version) KXPutDBFileUsingId<TYPE_USERGUI>(id, {.version = version});
+        for (int version = 1; version <= 105; ++version) KXPutDBFileUsingId<TYPE_USERGUI>(id, {.version = version});
     }
     KXDeleteDBFile(deleted);
     KXDeleteDBFile(gone);
@@ -367,7 +367,7 @@ TEST_F(Store, trimsOldVersions)
     age(deleted, 20);
     age(gone, 100);
     backupfs_trim();
-    const std::size_t expected[] = {10, 1, 0, 15};
+    const std::size_t expected[] = {100, 1, 0, 105};
     for (int i = 0; i < 4; ++i)
         EXPECT_EQ(backupfs_getDBItemVersions(keys[static_cast<std::size_t>(i)], TYPE_USERGUI).size(), expected[i]) << i;
 }
