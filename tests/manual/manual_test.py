@@ -67,8 +67,8 @@ BEFORE = {
     "{gid: 2001}": "bin/kxclient adduser tom",
     "Move to a new computer\nmkdir": "./run stop; rm -r installation",
     "rm -rf installation\n": "unset KXCLIENT_USER KXCLIENT_PASSWORD",
-    "move --from Waiting": "until bin/kxclient jobs print | grep letter; do sleep 0.2; done",
-    "move $(for n": "bin/kxclient print --to Roll poster.pdf; bin/kxclient job 12",  # only what waits is left then
+    "| grep letter": "until bin/kxclient jobs print | grep letter; do sleep 0.2; done",
+    "move $(for n": "bin/kxclient switch Roll off; bin/kxclient print --no-wait --to Roll small.pdf",
 }
 
 
