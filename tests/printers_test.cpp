@@ -332,6 +332,33 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
     EXPECT_EQ(server.client("set pagesetup " + printer.name + " copies=999 intent=3"), "");
 }
 
+// A paper profile is for one resolution and one set of inks.
+TEST_F(Printers, changesThatTheirPaperProfileDoesNotFitAreNotStored)
+{
+    const std::string original = "media 'Glossy paper, 720 dpi'",
+                      remedy = "bin/kxclient set media 'Fine' paper_profile_key=";
+    std::ofstream(server.root / "less ink") << R"({"ink_limits": [100, 180, 230, 240]})";
+    server.client("add paper-profile Dry " + shellWord(server.root / "less ink") + " --" + original);
+    server.client("copy " + original + " Fine");
+    EXPECT_EQ(server.client("set media Fine paper_profile_key=Dry"), "");
+    const std::string changes[] = {"set media Fine x_resolution=1440 y_resolution=1440",
+                                   "settings media Fine 'Black Ink Type=Matte Black'"};
+    const std::string before = server.client("show --all media Fine") + server.client("settings media Fine");
+    for (const std::string& change : changes) EXPECT_THAT(server.client(change), HasSubstr(remedy)) << change;
+    EXPECT_EQ(server.client("show --all media Fine") + server.client("settings media Fine"), before);
+    EXPECT_THAT(server.client("settings media Fine 'Platen gap=Large'"), HasSubstr("Platen gap is now Large"));
+
+    // Jobs of another one fail already, as its profile was changed later.
+    server.client("copy media Fine Broken");
+    server.client("set paper-profile Dry x_resolution=360");
+    EXPECT_THAT(server.client("settings media Broken 'Black Ink Type=Matte Black'"), HasSubstr("is now Matte Black"));
+    EXPECT_EQ(server.client("set media Broken x_resolution=1440 y_resolution=1440"), "");
+
+    server.client("set media Fine paper_profile_key=");
+    for (const std::string& change : changes)
+        EXPECT_THAT(server.client(change), testing::Not(HasSubstr("kxclient"))) << change;
+}
+
 // Two papers may have the same options, pages would be cut to the former sheet, and earlier contents name the former
 // driver.
 TEST_F(Printers, aPaperForAnotherDriverKeepsNothingOfTheFormerOne)

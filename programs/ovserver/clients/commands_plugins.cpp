@@ -8,6 +8,7 @@
 #include "kxlib/usergui/settings.h"
 #include "kxlib/usergui/texts.h"
 #include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/clients/item_checks.h"
 #include "programs/ovserver/clients/plugin_settings.h"
 #include "programs/ovserver/inputs/inputs.h"
 #include "programs/ovserver/output/status_monitor.h"
@@ -161,6 +162,7 @@ REPLY putSettings(REQUEST& request)
         if (request.db.version != 0 && versionOfSettings(request.db.id) > request.db.version) return refused();
         // Not what the plug-in makes of them now, which may differ from what was stored.
         before = plugin.has_stored ? KXOutputDriverGetCustomData(request.db.id) : currentSettings(plugin);
+        if (former_media && !areOptionsPossible(request.db.id, plugin, gui)) return refused(KXLP_ERR_SETTINGS_REFUSED);
         if (plugin.put(gui) != 0) return refused(KXLP_ERR_SETTINGS_REFUSED);
     }
     if (request.info->storage_class == TYPE_MEDIASETUP) storeHardwareMargins(request.db.id);

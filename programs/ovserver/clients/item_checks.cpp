@@ -8,20 +8,26 @@
 #include "kxlib/items/server.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/items/user.h"
+#include "kxlib/log/filter.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/machine.h"
 #include "kxlib/net/raw_address.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/store/backup.h"
+#include "kxlib/store/earlier_items.h"
+#include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "kxlib/system/plain_text.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/inputs/inputs.h"
+#include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/driver_fit.h"
 
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cctype>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -88,6 +94,9 @@ void checkWithDriver(const MEDIASETUP& media, const MEDIASETUP& before, OBJECTIO
         if (std::string objection = objectionToResolution(*driver, media.x_resolution, media.y_resolution);
             !objection.empty())
             objections.push_back(std::move(objection));
+    const bool has_new_profile = media.paper_profile_key.isSet() && media.paper_profile_key != before.paper_profile_key;
+    if (has_new_profile && !(driver->flags & OUTPUTDRIVER_PAPER_PROFILE))
+        objections.push_back("The driver " + media.driver_file_name + " takes no paper profile");
     if (media.colourspace != before.colourspace && std::ranges::count(driver->colourspaces, media.colourspace) == 0) {
         std::string possible;
         for (const SERVER_COLOURSPACE colourspace : driver->colourspaces)
@@ -96,6 +105,67 @@ void checkWithDriver(const MEDIASETUP& media, const MEDIASETUP& before, OBJECTIO
         objections.push_back("The driver " + media.driver_file_name +
                              " doesn't print in this colour space; it can be " + possible);
     }
+}
+
+// A media set-up as a client wants it, with options in place of the stored ones.
+struct WANTEDMEDIA {
+    KXKEY_ELEMENT key;
+    MEDIASETUP media;
+    std::optional<USERGUI> options = {};
+};
+
+// What the driver says against pages on that paper, whose resolution and inks it is asked for. It isn't logged. Nothing
+// counts while the driver lacks a file, such as the papers that the printer is still to list.
+OBJECTIONS objectionsOfDriver(WANTEDMEDIA wanted)
+{
+    OBJECTIONS errors;
+    const KXLOGFILTER unlogged([&](const LOGMESSAGE& message) {
+        if (message.level <= LOG_LEVEL_ERROR) errors.push_back(message.text);
+        return false;
+    });
+    MEDIASETUP& media = wanted.media;
+    KXEARLIERITEMS::ITEMS items;
+    if (wanted.options) {
+        if (!media.driver_options_key.isSet())
+            media.driver_options_key = wanted.key;  // of another class, so it is free
+        items.emplace_back(media.driver_options_key,
+                           std::make_shared<PACKETITEM>(PACKETITEM::make<TYPE_USERGUI>(*wanted.options)));
+    }
+    items.emplace_back(wanted.key, std::make_shared<PACKETITEM>(PACKETITEM::make<TYPE_MEDIASETUP>(media)));
+    const KXEARLIERITEMS as_wanted(std::move(items));
+    PAGESETUP pagesetup = createPagesetupFromMedia(media);
+    pagesetup.media_key = wanted.key;
+    const auto driver = CreatePrinterDriverObjectUsingDll(&pagesetup, media.driver_file_name);
+    if (driver && GetPaperProfileFromOutputDriver(*driver, pagesetup, 8, PROFILEBANDS::AS_DESCRIBED)) return {};
+    std::error_code error;
+    const auto exists = [&](const std::string& path) { return std::filesystem::exists(path, error); };
+    const bool complete = std::ranges::all_of(neededOfInstallation(media.driver_file_name, pagesetup, ""), exists);
+    return complete ? errors : OBJECTIONS();
+}
+
+// Empty unless the paper profile is all that the driver objects to.
+std::string objectionToPaperProfile(WANTEDMEDIA wanted)
+{
+    std::string profile, media;
+    const bool has_profile = KXDBFindIdFromKey(wanted.media.paper_profile_key, TYPE_PAPERPROFILE, &profile) > 0;
+    if (!has_profile || objectionsOfDriver(wanted).empty()) return {};
+    wanted.media.paper_profile_key = {};
+    if (!objectionsOfDriver(wanted).empty()) return {};
+    KXDBFindIdFromKey(wanted.key, TYPE_MEDIASETUP, &media);
+    return "The paper profile " + profile + " was made for another resolution, colour space or inks, so jobs on " +
+           media + " would fail. To print without it: bin/kxclient set media " + KXShellWord(media) +
+           " paper_profile_key=";
+}
+
+// A new colour space is let through: the profile for it is made from the media set-up afterwards.
+void checkPaperProfile(int id, const MEDIASETUP& media, const MEDIASETUP& before, OBJECTIONS& objections)
+{
+    if (media.paper_profile_key == before.paper_profile_key && media.x_resolution == before.x_resolution &&
+        media.y_resolution == before.y_resolution)
+        return;
+    const KXKEY_ELEMENT key = KXDBFindKeyFromId(id);
+    std::string objection = objectionToPaperProfile({key, media});
+    if (!objection.empty() && objectionsOfDriver({key, before}).empty()) objections.push_back(std::move(objection));
 }
 
 bool isHost(const std::string& host)  // an IP address, or a name that can be looked up
@@ -218,13 +288,21 @@ OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
     return objections;
 }
 
-void checkChange(const PACKETITEM& item, const PACKETITEM& before, OBJECTIONS& objections)
+bool areNone(const OBJECTIONS& objections)  // false after logging them
+{
+    for (const std::string& objection : objections) KXLOG(LOG_LEVEL_ERROR, "%s", objection.c_str());
+    return objections.empty();
+}
+
+void checkChange(const PACKETITEM& item, int id, const PACKETITEM& before, OBJECTIONS& objections)
 {
     const std::string driver = driverOf(item);
     if (!driver.empty() && driver != driverOf(before) && !GetOutputDriverInfoByDllname(driver))
         objections.push_back("There is no driver " + driver);
-    if (const auto* const media = item.get<TYPE_MEDIASETUP>())
+    if (const auto* const media = item.get<TYPE_MEDIASETUP>()) {
         checkWithDriver(*media, *before.get<TYPE_MEDIASETUP>(), objections);
+        if (objections.empty()) checkPaperProfile(id, *media, *before.get<TYPE_MEDIASETUP>(), objections);
+    }
     if (const auto* const pagesetup = item.get<TYPE_PAGESETUP>())
         if (pagesetup->job_flags2 & ~before.get<TYPE_PAGESETUP>()->job_flags2 & JOB2_DUPLEX)
             checkDuplex(*pagesetup, objections);
@@ -242,8 +320,18 @@ bool areJobsPossible(const PACKETITEM& item, int stored_id)
     if (const auto stored = KXPeekDBItem(stored_id, item.type())) {
         const OBJECTIONS before = objectionsTo(*stored, stored_id);
         std::erase_if(objections, [&](const std::string& text) { return std::ranges::count(before, text) > 0; });
-        if (objections.empty()) checkChange(item, *stored, objections);
+        if (objections.empty()) checkChange(item, stored_id, *stored, objections);
     }
-    for (const std::string& objection : objections) KXLOG(LOG_LEVEL_ERROR, "%s", objection.c_str());
-    return objections.empty();
+    return areNone(objections);
+}
+
+bool areOptionsPossible(int media_id, const PLUGINSETTINGS& driver, USERGUI options)
+{
+    const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(media_id);
+    if (!media || (driver.update && driver.update(options) != 0)) return true;  // the driver refuses them itself
+    const WANTEDMEDIA before{KXDBFindKeyFromId(media_id), *media}, wanted{before.key, *media, std::move(options)};
+    OBJECTIONS objections = objectionsOfDriver(wanted);
+    if (objections.empty() || !objectionsOfDriver(before).empty()) return true;
+    if (const std::string profile = objectionToPaperProfile(wanted); !profile.empty()) objections = {profile};
+    return areNone(objections);
 }
