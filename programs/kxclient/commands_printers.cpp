@@ -224,7 +224,7 @@ std::span<const CLIENTCOMMAND> printerCommands()
         {"switch", "PRINTER on|off", "lets a printer take its jobs, or keeps them waiting", 2, 2, switchPrinter},
         {"maintain", "PRINTER [FUNCTION]", "nozzle checks, cleaning and the like", 1, 2, maintain,
          "Without a function it lists what the printer offers. What it prints is a job of the print queue, which waits while\n"
-         "the printer can't be reached."},
+         "the printer can't be reached. Canon and HP printers get the command at once."},
         {"flush", "PRINTER", "prints pages that wait to share a sheet", 1, 1, flushPrinter},
         {"settings", "CLASS NAME [LABEL=VALUE...]", "shows or changes what a plug-in can be told", 2, any_number,
          settings,

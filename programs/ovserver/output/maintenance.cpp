@@ -42,6 +42,10 @@ static int addJob(int printer_id, const PRINTERDRIVEROBJECT& driver, const std::
     if (path.empty()) return -1;
     if (make(path) >= 0) {
         const std::uint64_t size = std::filesystem::file_size(path, error);
+        if (!error && size == 0) {  // the driver has told the printer itself
+            std::filesystem::remove(path, error);
+            return 0;
+        }
         KXJOB job;
         job.ownership = owner;
         job.name = name;
