@@ -3,7 +3,9 @@
 
 #include "kxlib/files/content.h"
 #include "kxlib/files/files.h"
+#include "kxlib/items/output.h"
 #include "kxlib/log/log.h"
+#include "kxlib/store/store.h"
 #include "libs/libkx_canon/ivec/medialib.h"
 #include "libs/libovserver/network.h"
 #include "libs/libovserver/status_monitor.h"
@@ -256,6 +258,11 @@ IVECARRIVALS ivecArrivingPapers(const std::string& model)
 
 int ivecRequestMedia(int printer_id)
 {
+    const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id);
+    if (printer && !(printer->flags & PRINTER_STATUS_MONITOR)) {
+        KXLOG(LOG_LEVEL_ERROR, "The server asks this printer for nothing, as its status_monitor is off");
+        return -1;
+    }
     std::string address;
     if (extractTCPIPAddressFromPrinterid(printer_id, address) != 0 || ivecPutMediaRequest(address) != 0) return -1;
     STATUSMONITOR::askNow(address);

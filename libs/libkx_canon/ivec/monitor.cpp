@@ -13,6 +13,7 @@ namespace canon {
 namespace {
 
 constexpr std::chrono::seconds media_refresh_period{900};
+constexpr int most_tries = 5;  // one after the other
 
 class IvecPoller final : public PRINTERPOLLER {
 public:
@@ -40,10 +41,13 @@ public:
         const MEDIALIST list = wanted ? MEDIALIST::ASK_PRINTER : MEDIALIST::FRESH_FOR_A_DAY;
         const std::string model = model_, serial_number = serial_number_;  // which a poll in between may change
         if (ivecUpdateMediaLibrary(link, model, serial_number, list, poll_meanwhile) != 0) {
-            if (wanted) ivecPutMediaRequest(address_);
-            media_ = {};
+            fruitless_tries_ = link.error ? 0 : fruitless_tries_ + 1;
+            const bool may_come = fruitless_tries_ < most_tries;  // some printers never give one of their papers
+            if (wanted && may_come) ivecPutMediaRequest(address_);
+            media_.restFor(may_come ? std::chrono::seconds(0) : media_refresh_period);
             return UPKEEP::FAILED;
         }
+        fruitless_tries_ = 0;
         media_.restFor(media_refresh_period);
         return UPKEEP::DONE;
     }
@@ -75,6 +79,7 @@ private:
     INPUTBINS bins_;
     std::string model_, serial_number_;
     CHORE media_;
+    int fruitless_tries_ = 0;  // to fetch them over a sound connection
 };
 
 }  // namespace

@@ -63,6 +63,9 @@ int putOptions(int media_id, USERGUI& options)
 {
     const auto colourspace = colourspaceOfMedia(media_id, CS_RGB);
     if (!colourspace || updateOptions(media_id, options, *colourspace) != 0) return -1;
+    USERGUIGADGET* const borderless = KXUserGuiFindGadget(optionId(model.options, BORDERLESS), &options);
+    if (borderless && !marginsOf(model.series, decodeOptions(&options, model.options)).borderless)
+        borderless->value = 0;  // as sheets of a roll printer are printed
     return storeOptions(media_id, options);
 }
 

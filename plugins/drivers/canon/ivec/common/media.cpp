@@ -54,6 +54,18 @@ std::optional<LISTEDPAPER> presentPaper(const IVECMedialib& chosen, const std::s
     return std::nullopt;
 }
 
+// A paper that was made again may lack what was chosen for it, and another printer's paper of the same name, too.
+void warnOfLostChoices(const USERGUI& stored, const USERGUI& present)
+{
+    for (const unsigned id :
+         {canon::IVEC_GADGET_PRINTQUALITY, canon::IVEC_GADGET_PRINTPURPOSE, canon::IVEC_GADGET_BLACKINK}) {
+        const std::string before = optionText(&stored, id), now = optionText(&present, id);
+        if (!before.empty() && !now.empty() && before != now)
+            KXLOG(LOG_LEVEL_WARNING, "The printer's paper no longer has the %s \"%s\"; \"%s\" takes its place",
+                  KXUserGuiFindGadget(id, &stored)->label.c_str(), before.c_str(), now.c_str());
+    }
+}
+
 // A new printer can't print until it has handed out its media, and one of them has been chosen.
 void explainMissingMedia(const std::string& model_name, const USERGUI* options)
 {
@@ -90,7 +102,9 @@ std::optional<PRINTQUALITY> chosenQuality(const SETTINGS& settings, const USEROP
     USERGUI refreshed;
     const auto refresh = [&] {
         refreshed = *options;
-        if (refreshOptions(refreshed, colourspace, printer_address) == 0) options = &refreshed;
+        if (refreshOptions(refreshed, colourspace, printer_address) != 0) return;
+        warnOfLostChoices(*options, refreshed);
+        options = &refreshed;
     };
     if (isPaperGone(paperOption(options))) refresh();  // the model's papers came after the options had been stored
     IVECMedialib library;

@@ -152,12 +152,21 @@ TEST(NewIvecPrinter, printsOnThePaperThatWasChosenOrFailsWithItsName)
     EXPECT_THAT(printedOn(), HasSubstr(gloss)) << "it is back";
 
     ASSERT_TRUE(listNow({plain_paper}));
-    EXPECT_THAT(server.client(settings + " 'Paper type=Plain Paper'"), HasSubstr("Paper type is now Plain Paper\n"));
+    EXPECT_THAT(server.client(settings + " 'Paper type=Plain Paper' 'Black ink type=Photo Black'"),
+                HasSubstr("Paper type is now Plain Paper\n"));
+    ASSERT_TRUE(listNow({{.key = "matte", .name = "Plain Paper", .black_inks = "MBK"}}));
+    EXPECT_THAT(added.printDocument().messages, HasSubstr("no longer has the Black ink type \"Photo Black\""));
+    ASSERT_TRUE(listNow({plain_paper}));
     printer.list({});
     server.client("maintain " + added.name + " 'Fetch papers'");
     ASSERT_TRUE(waitUntil([&] { return server.log().find("has listed no media") != std::string::npos; }));
     server.client(change + "On'");
     EXPECT_THAT(printedOn(), HasSubstr(plain));
+
+    EXPECT_THAT(server.client(settings + " 'Borderless printing=On' 'Paper Source=Manual Feed Tray'"),
+                HasSubstr("\"Borderless printing\" can't be \"On\" with the other settings"));
+    server.client("set printer " + added.name + " status_monitor=off");
+    EXPECT_THAT(server.client("maintain " + added.name + " 'Fetch papers'"), HasSubstr("its status_monitor is off"));
 }
 
 // Of two printers of one model, one loses a paper that the other still lists, and is then exchanged for a third.
