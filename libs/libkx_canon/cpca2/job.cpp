@@ -2,6 +2,7 @@
 
 #include "kxlib/output/page_data.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <ctime>
 
@@ -49,7 +50,10 @@ void appendTime(KXMEMBUF& buffer)
 
 void appendCPCA2Text(KXMEMBUF& parameters, std::string_view text)
 {
-    text = text.substr(0, longest_text);
+    std::size_t length = std::min(text.size(), longest_text);
+    const auto continuesCharacter = [&] { return length < text.size() && (text[length] & 0xC0) == 0x80; };
+    while (length > 0 && continuesCharacter()) --length;
+    text = text.substr(0, length);
     put(parameters, {0x00, 0x03});
     parameters.putc(text.size());
     parameters.puts(text);

@@ -70,7 +70,8 @@ int getResolution(PAGESETUP& pagesetup, const USEROPTIONS& options)
         KXLOG(LOG_LEVEL_ERROR, "Could not load custom data for printer");
         return -1;
     }
-    const auto mode = printModeOf(settingsOf(options), pagesetup.colourspace, TABLES::WITHOUT);
+    const std::optional<SETTINGS> settings = settingsOfPage(options, pagesetup.colourspace);
+    const auto mode = settings ? printModeOf(*settings, pagesetup.colourspace, TABLES::WITHOUT) : std::nullopt;
     if (!mode) return -1;
     pagesetup.x_resolution = mode->page.x;
     pagesetup.y_resolution = mode->page.y;

@@ -89,17 +89,17 @@ std::string streamHead(const TICKET& ticket, const PLANES& planes, const OutputD
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object)
 {
     if (!takesColoursOrPlates(object.colourspace, colourspaces())) return nullptr;
-    const SETTINGS settings = settingsOf(object.driver_options_key);
-    const auto mode = printModeOf(settings, object.colourspace, TABLES::WITH);
+    const std::optional<SETTINGS> settings = settingsOfPage(object.driver_options_key, object.colourspace);
+    const auto mode = settings ? printModeOf(*settings, object.colourspace, TABLES::WITH) : std::nullopt;
     if (!mode) {
         if (model.usesLibrary()) KXLOG(LOG_LEVEL_ERROR, "Cannot fetch printmode information");
         return nullptr;
     }
     const PLANES planes = planesOf(*mode, object.colourspace);
-    const auto paper = paperOf(settings, object);
+    const auto paper = paperOf(*settings, object);
     if (!paper || !lineHasPlanes(object, planes.layout) || OpenOutputDriverScratchFiles(object) != 0) return nullptr;
 
-    const TICKET ticket{settings, object.job.name, *mode, *paper};
+    const TICKET ticket{*settings, object.job.name, *mode, *paper};
     return canon::startRasterPage(object, {.layout = planes.layout,
                                            .framing = dataPackets(),
                                            .opening = openingPackets(ticket),

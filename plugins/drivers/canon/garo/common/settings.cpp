@@ -3,6 +3,7 @@
 #include "plugins/drivers/canon/garo/common/ipfm.h"
 #include "plugins/drivers/canon/garo/common/paper.h"
 
+#include "kxlib/usergui/papers.h"
 #include "kxlib/usergui/settings.h"
 
 namespace garo {
@@ -11,10 +12,11 @@ namespace {
 // Options that lack the gadget stay as they are.
 void choose(USERGUI& options, SETTING setting, int value)
 {
-    const DRIVEROPTION& option = findOption(model.options, setting);
-    if (!option.decoding.codes.empty())
-        value = int(std::ranges::find(option.decoding.codes, value) - option.decoding.codes.begin());
-    if (USERGUIGADGET* const gadget = KXUserGuiFindGadget(option.row.id, &options)) gadget->value = value;
+    const DRIVEROPTION* const option = optionOf(model.options, setting);
+    USERGUIGADGET* const gadget = option ? KXUserGuiFindGadget(option->row.id, &options) : nullptr;
+    if (!gadget) return;
+    const std::span<const std::uint8_t> codes = option->decoding.codes;
+    gadget->value = codes.empty() ? value : int(std::ranges::find(codes, value) - codes.begin());
 }
 
 bool offers(QUALITY quality)
@@ -61,6 +63,18 @@ SETTINGS settingsOf(const USEROPTIONS& options)
     return settings;
 }
 
+std::optional<SETTINGS> settingsOfPage(const USEROPTIONS& options, SERVER_COLOURSPACE colourspace)
+{
+    if (!model.usesLibrary() || !options) return settingsOf(options);
+    USERGUI present = *options;
+    if (updatePapertypeList(present, colourspace) != 0) return std::nullopt;
+    const unsigned media_type = optionId(model.options, MEDIA_TYPE);
+    const std::string paper = optionText(options, media_type);
+    if (paper.empty() || paper == optionText(&present, media_type)) return settingsOf(&present);
+    refuseGonePaper(paper);
+    return std::nullopt;
+}
+
 int updatePapertypeList(USERGUI& options, SERVER_COLOURSPACE colourspace)
 {
     auto names = canonMediaNames(settingsOf(&options), colourspace);
@@ -73,6 +87,8 @@ int updatePapertypeList(USERGUI& options, SERVER_COLOURSPACE colourspace)
 
 int reconcileOptions(USERGUI& options, SERVER_COLOURSPACE colourspace)
 {
+    const SETTINGS possible = settingsOf(&options);
+    for (const SETTING setting : {BORDERLESS, PRINT_AND_STORE}) choose(options, setting, possible[setting]);
     if (model.usesLibrary()) return reconcileWithLibrary(options, colourspace);
     reconcileWithMediaTable(options);
     return 0;

@@ -10,6 +10,10 @@ namespace garo {
 // What the printer can't do is switched off.
 SETTINGS settingsOf(const USEROPTIONS& options);
 
+// The same for a page. Its paper is found by its name, as an update of the maker's data may have moved it in the list;
+// there is no result, after logging, if it is gone.
+std::optional<SETTINGS> settingsOfPage(const USEROPTIONS& options, SERVER_COLOURSPACE colourspace);
+
 // Fills the media choices from the maker's library. The selection follows its name.
 int updatePapertypeList(USERGUI& options, SERVER_COLOURSPACE colourspace);
 

@@ -19,6 +19,7 @@ constexpr std::size_t list_number_offset = 7, list_count_offset = 13;
 constexpr std::size_t method_header_bytes = 6, attributes_header_bytes = 6;
 constexpr std::size_t roll_bytes = 18, media_type_bytes = 5;
 constexpr std::size_t longest_text = 127;
+constexpr std::string_view model_label = "Printer Model : Canon ";
 constexpr const char* serial_number_label = "Serial Number : ";
 
 void addLine(PRINTERSTATUS& status, const std::string& text) { appendInfoPrinterstatus(status, 0, LINE_GENERAL, text); }
@@ -89,7 +90,7 @@ bool readAttribute(KXMEMBUF& reply, PRINTERSTATUS& status)
     std::uint16_t attribute = 0, length = 0;
     if (reply.getUShort(attribute) != 0 || reply.getUShort(length) != 0 || length > reply.readSize()) return false;
     switch (attribute) {
-    case ATTRIBUTE_MODEL: return reply.advance(2) == 0 && readText(reply, status, "Printer Model : Canon ");
+    case ATTRIBUTE_MODEL: return reply.advance(2) == 0 && readText(reply, status, model_label.data());
     case ATTRIBUTE_SERIAL_NUMBER: return readText(reply, status, serial_number_label);
     default: return reply.advance(length) == 0;
     }
@@ -116,8 +117,10 @@ std::string processCanonStatusReply(CPCA2INFO& connection, PRINTERSTATUS& status
     if (readLoadedMedia(connection, status, LIST_ROLLS, roll_bytes, addRoll) &&
         readLoadedMedia(connection, status, LIST_MEDIA_TYPES, media_type_bytes, addMediaType))
         readIdentity(connection, status);
-    for (const PRINTERSTATUSLINE& line : status.infos)
+    for (const PRINTERSTATUSLINE& line : status.infos) {
+        if (line.text.starts_with(model_label)) status.model = line.text.substr(model_label.size());
         if (line.text.starts_with(serial_number_label)) return line.text;
+    }
     return "";
 }
 

@@ -68,10 +68,10 @@ struct Garo : DriverTest {
 };
 
 // The stand-in's data with three media, of which the last, the default, has these fields besides the usual ones.
-std::string withMedium(const std::string& fields)
+std::string withMedium(const std::string& fields, const std::string& name = "C")
 {
-    return R"({"media": [{"name": "A"}, {"name": "B", "colour_mode": 1}, {"name": "C", "id": [3, 68], )" + fields +
-           "}]}";
+    return R"({"media": [{"name": "A"}, {"name": "B", "colour_mode": 1}, {"id": [3, 68], "name": ")" + name + "\", " +
+           fields + "}]}";
 }
 
 std::string refusing(const std::string& call, int nth = 1)
@@ -290,24 +290,32 @@ TEST_F(Garo, theMediaListFollowsTheLibrary)
     listsAll(&driver);
 }
 
+TEST_F(Garo, cutsTheNameOfAJobBetweenTwoCharacters)
+{
+    std::string name;
+    while (name.size() < 33) name += "海";
+    EXPECT_EQ(MEMBER("780").print(8, "", {.name = name}).job_name, name.substr(0, 30));
+}
+
 TEST_F(Garo, whatTheLibraryRefusesFailsThePage)
 {
+    const std::string paper = "Coated Paper";  // that of the options
     const std::string usable = R"("optimize": 4, "quality": 2, "resolution": {"2": 1}, )";
     const std::pair<std::string, const char*> cases[] = {
         {R"({"models": []})", "Could not create Canon media library"},
         {refusing("Create", 2), "Could not create Canon media library"},
         {refusing("Init"), "Could not initialise Canon media library"},
-        {refusing("MediaID"), "Cannot fetch media information, err = -2"},
-        {withMedium(R"("optimize": 1)"), "Image print priority is not avialable for selected media."},
+        {refusing("MediaID"), "Cannot fetch media information"},
+        {withMedium(R"("optimize": 1)", paper), "Image print priority is not avialable for selected media."},
         {refusing("OptimizeModeOption"), "Cannot get media options for required print mode, err = -2"},
         {refusing("SupportedPrintQuality"), "Cannot fetch supported print quality, err = -2"},
-        {withMedium(R"("optimize": 2, "quality": 5)"), "Configured print quality is not supported"},
+        {withMedium(R"("optimize": 2, "quality": 5)", paper), "Configured print quality is not supported"},
         {refusing("SupportedResolution"), "Cannot fetch supported resolution, err = -2"},
-        {withMedium(R"("optimize": 4, "quality": 2)"), "Unsupported media and print quality combination"},
+        {withMedium(R"("optimize": 4, "quality": 2)", paper), "Unsupported media and print quality combination"},
         {refusing("ResolutionOption"), "Cannot fetch resolution information, err = -2"},
         {refusing("SupportedResoParam"), "Cannot fetch resolution information, err = -2"},
-        {withMedium(usable + R"("parameters": [3, 0, 0])"), "Unsupported resolution 3 encountered"},
-        {withMedium(usable + R"("parameters": [0, 0, 3])"), "Unsupported printer resolution 3 encountered"},
+        {withMedium(usable + R"("parameters": [3, 0, 0])", paper), "Unsupported resolution 3 encountered"},
+        {withMedium(usable + R"("parameters": [0, 0, 3])", paper), "Unsupported printer resolution 3 encountered"},
         {R"({"table_bytes": 0})", "Cannot extract RGB LUTS from media library"},
         {refusing("TableCSC", 2), "Cannot extract RGB LUTS from media library"},
         {refusing("TableIndexData", 2), "Cannot extract LUTS from media library"},

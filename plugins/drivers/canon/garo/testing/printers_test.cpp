@@ -74,6 +74,34 @@ TEST(GaroPrinters, eachPrintsWhatThePipelineGaveIt)
     }
 }
 
+// The maker's data for a series list its papers, and say what each can do.
+TEST(GaroPrinters, storeNoOptionsThatFailEachJobAndFindTheirPaperByItsName)
+{
+    INSTALLATION server;
+    server.addStandIns();
+    server.start();
+    const ADDEDPRINTER printer(server, "drv-canon-ipf780-htm",
+                               {.options = {"Media Type=Coated Paper", "Print Priority=Office Document"}});
+    const std::string settings = "settings media " + printer.name, before = server.client(settings);
+    EXPECT_THAT(server.client(settings + " 'Media Type=Glossy Photo Paper'"),
+                HasSubstr("Office Document print priority"));
+    EXPECT_EQ(server.client(settings), before);
+    EXPECT_THAT(server.client(settings + " 'Borderless printing=On' 'Paper Source=Manual Feed Tray'"),
+                HasSubstr("\"Borderless printing\" can't be \"On\" with the other settings"));
+    EXPECT_THAT(server.client(settings + " 'Media Type=Glossy Photo Paper' 'Print Priority=Image'"),
+                HasSubstr("Media Type is now Glossy Photo Paper"));
+
+    const std::filesystem::path data = server.root / "lib/canon/iPF780/ipfm.json";
+    const std::string papers = contentOf(data), glossy = "Glossy Photo Paper", list = "\"media\": [";
+    const std::size_t first = papers.find(list) + list.size(), second = papers.find("{\"name\"", first + 10);
+    std::ofstream(data) << std::string(papers).insert(first, papers.substr(first, second - first));
+    const PRINTOUT out = printer.printDocument();
+    ASSERT_TRUE(out.printed) << out.messages;
+    EXPECT_THAT(GAROFILE(out.files.at(0)).packets, HasSubstr("24: 08 A6 01 01 49\n")) << "it has moved in the list";
+    std::ofstream(data) << std::string(papers).replace(papers.find(glossy), glossy.size(), "Canvas");
+    EXPECT_THAT(printer.printDocument().messages, HasSubstr("lacks the paper \"" + glossy + '"'));
+}
+
 TEST(GaroPrinters, showTheirStatusAndAreMaintained)
 {
     NETWORK network;
@@ -84,6 +112,7 @@ TEST(GaroPrinters, showTheirStatusAndAreMaintained)
     server.start();
     const ADDEDPRINTER added(server, "drv-canon-ipf780", {.address = printer.address});
     ASSERT_TRUE(added.added()) << added.said;
+    EXPECT_THAT(ADDEDPRINTER(server, "iPF830", {.address = printer.address}).said, HasSubstr("it calls itself iPF785"));
 
     const auto shown = [&] { return server.client("printer " + added.name); };
     EXPECT_TRUE(waitUntil([&] { return shown().find("Serial Number") != std::string::npos; }));
@@ -97,15 +126,17 @@ TEST(GaroPrinters, showTheirStatusAndAreMaintained)
         {"Auto Nozzle Check", "00 67 8E"},
         {"Paper Feed Amount Adjustment", "00 67 75"},
     };
+    server.client("switch " + added.name + " off");  // while its owner looks for the cause of streaks
     for (const auto& [name, method] : functions) {
-        const std::string said = server.client("maintain " + added.name + " '" + name + "'");
+        const std::string command = "maintain " + added.name + " '" + name + "'",
+                          said = server.client(command) + server.client(command);
         const auto isIt = [wanted = hex("00 00 02 59 " + method)](const std::string& packet) {
             return packet.starts_with(hex("CD CA 10 00 00 1D")) && packet.substr(20) == wanted;
         };
-        EXPECT_TRUE(waitUntil([&] { return std::ranges::any_of(printer.received(administration_port), isIt); }))
+        EXPECT_TRUE(waitUntil([&] { return std::ranges::count_if(printer.received(administration_port), isIt) == 2; }))
             << name << ": " << said;
     }
-    // The empty jobs of these functions don't hold up the printer's queue.
+    server.client("switch " + added.name + " on");
     const PRINTOUT out = added.printDocument();
     EXPECT_TRUE(out.printed) << out.messages;
     EXPECT_EQ(server.end(SIGTERM), 0);
