@@ -243,21 +243,26 @@ TEST(Models, areRecognisedThoughTheirPapersAreKnown)
     constexpr unsigned port = 8085;
     kit.set("hplfpsdk", R"({"port": )" + std::to_string(port) + "}");
     NETWORK network;
-    SCRIPTEDPRINTER printer(network);
-    printer.onConnection(print_port, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
-    printer.onConnection(port, [&](PRINTERCONNECTION& peer) {
-        const std::string question = peer.readThrough("\n");
-        if (question == "samplePrinterConfiguration.xml\n")
-            peer.write("<Current_Printer_Configuration><Product_Name>HP DesignJet Z9 24-in PostScript</Product_Name>"
-                       "</Current_Printer_Configuration>");
-        if (question == "sampleMediaInformation.xml\n")
-            peer.write(contentOf(server.root / "lib/media/hp/HP DesignJet Z9 24in/sampleMediaInformation.xml"));
-    });
+    SCRIPTEDPRINTER printer(network), wide(network);
+    const auto answerAs = [&](SCRIPTEDPRINTER& answering, const std::string& name) {
+        answering.onConnection(print_port, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+        answering.onConnection(port, [&server, name](PRINTERCONNECTION& peer) {
+            const std::string question = peer.readThrough("\n");
+            if (question == "samplePrinterConfiguration.xml\n")
+                peer.write("<Current_Printer_Configuration><Product_Name>" + name +
+                           "</Product_Name></Current_Printer_Configuration>");
+            if (question == "sampleMediaInformation.xml\n")
+                peer.write(contentOf(server.root / "lib/media/hp/HP DesignJet Z9 24in/sampleMediaInformation.xml"));
+        });
+    };
+    answerAs(printer, "HP DesignJet Z9 24-in PostScript");
+    answerAs(wide, "HP DesignJet Z9 44in");
     server.addStandIns();
     server.start();
     EXPECT_THAT(ADDEDPRINTER(server, "Z6", {.address = printer.address}).said,
                 HasSubstr("is no HP DesignJet Z6 24in; it calls itself HP DesignJet Z9 24-in PostScript"));
     EXPECT_TRUE(ADDEDPRINTER(server, "Z9", {.address = printer.address}).added());
+    EXPECT_THAT(ADDEDPRINTER(server, "Z9", {.address = wide.address}).said, HasSubstr(": HP DesignJet Z9 44in, "));
 }
 
 // Whoever adds a printer that lists its papers itself hears why they don't come.

@@ -2,6 +2,7 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/output/printerstatus.h"
+#include "kxlib/plugins/model_names.h"
 #include "kxlib/threads/device_time.h"
 #include "libs/libkx_hplfp/printer.h"
 #include "libs/libkx_hplfp/sdk.h"
@@ -51,7 +52,8 @@ private:
     // The papers of a printer that was exchanged for another model don't replace those of the set-up's model.
     bool isAnotherModel() const
     {
-        if (product_ == model_ || !openMedialibrary(model_, "") || !isSupportedModel(product_)) return false;
+        if (isSameButForWidth(product_, model_) || !openMedialibrary(model_, "") || !isSupportedModel(product_))
+            return false;
         KXLOG(LOG_LEVEL_ERROR, "The printer is an %s, but its media set-up is for an %s", product_.c_str(),
               model_.c_str());
         return true;

@@ -53,6 +53,11 @@ WISHES wishesIn(ARGUMENTS arguments)
     return wishes;
 }
 
+// The printer says that it is one of the driver's `other_widths`.
+struct OTHERWIDTH {
+    std::size_t place;
+};
+
 struct PLAN {  // what the user wants, and with which driver he gets it
     WISHES wishes;
     CHOSENDRIVER driver;
@@ -459,7 +464,10 @@ private:
     void refuseOtherModel(const std::string& told) const
     {
         const CHOSENDRIVER& driver = plan_.driver;
-        if (driver.model && !isNameOf(told, *driver.model, driver.info) && !modelsNamed(driver.all, told).empty())
+        if (!driver.model || isNameOf(told, *driver.model, driver.info)) return;
+        for (std::size_t place = 0; place < driver.other_widths.size(); ++place)
+            if (isNameOf(told, driver.other_widths[place], driver.info)) throw OTHERWIDTH{place};
+        if (!modelsNamed(driver.all, told).empty())
             throw SERVERERROR(std::string("The printer at ") + address() + " is no " + driver.model->name +
                               "; it calls itself " + plain(told));
     }
@@ -486,6 +494,28 @@ private:
     std::string unreachable_;  // why; empty: it takes a connection
 };
 
+int addPlanned(SERVERCONNECTION& server, PLAN& plan)
+{
+    const auto endTrial = [&](bool keep) { server.ask(KXLP_END_TRIAL, one<TYPE_DBREQUEST>({.value = keep})); };
+    server.ask(KXLP_BEGIN_TRIAL);  // also ends without the items when the user ends this program
+    try {
+        NEWPRINTER printer(server, plan);
+        printer.complete();
+        endTrial(true);
+        printer.describe();
+        return 0;
+    } catch (const OTHERWIDTH& other) {
+        endTrial(false);
+        std::swap(*plan.driver.model, plan.driver.other_widths[other.place]);
+        return addPlanned(server, plan);
+    } catch (const SERVERERROR& error) {
+        endTrial(false);
+        if (error.code && error.reasons.empty()) throw;
+        if (!error.code) throw SERVERERROR(std::string("Nothing was added. ") + error.what());
+        throw SERVERERROR("Nothing was added", 0, error.reasons);
+    }
+}
+
 }  // namespace
 
 int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -502,18 +532,5 @@ int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     for (const unsigned storage_class : {TYPE_DESTINATION, TYPE_MEDIASETUP, TYPE_PAGESETUP})
         checkNameIsFree(server, storage_class, name);
 
-    const auto endTrial = [&](bool keep) { server.ask(KXLP_END_TRIAL, one<TYPE_DBREQUEST>({.value = keep})); };
-    server.ask(KXLP_BEGIN_TRIAL);  // also ends without the items when the user ends this program
-    try {
-        NEWPRINTER printer(server, plan);
-        printer.complete();
-        endTrial(true);
-        printer.describe();
-        return 0;
-    } catch (const SERVERERROR& error) {
-        endTrial(false);
-        if (error.code && error.reasons.empty()) throw;
-        if (!error.code) throw SERVERERROR(std::string("Nothing was added. ") + error.what());
-        throw SERVERERROR("Nothing was added", 0, error.reasons);
-    }
+    return addPlanned(server, plan);
 }
