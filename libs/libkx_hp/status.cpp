@@ -39,26 +39,23 @@ struct CARTRIDGEFAULT {
 };
 // These hold in any combination.
 // clang-format off
-constexpr CARTRIDGEFAULT cartridge_bits[] = {
-    // bits  severity state        text
-    {1,      ERROR,   INK_UNKNOWN, "cartridge is not installed"},
-    {2,      ERROR,   INK_EMPTY,   "cartridge is empty"},
-    {4,      ERROR,   INK_EMPTY,   "cartridge needs replacing"},
-    {8,      WARNING, INK_LOW,     "cartridge is low"},
-    {16,     ERROR,   INK_UNKNOWN, "cartridge is not inserted correctly"},
-    {32,     ERROR,   INK_LOW,     "cartridge has an unknown error"},
-    {64,     WARNING, INK_LOW,     "cartridge is low"},
-    {128,    WARNING, INK_REPLACE, "cartridge has expired"},
+constexpr CARTRIDGEFAULT cartridge_faults[] = {
+    // bits    severity state        text
+    {1,        ERROR,   INK_UNKNOWN, "cartridge is not installed"},
+    {2,        ERROR,   INK_EMPTY,   "cartridge is empty"},
+    {4,        ERROR,   INK_EMPTY,   "cartridge needs replacing"},
+    {8,        WARNING, INK_LOW,     "cartridge is low"},
+    {16,       ERROR,   INK_UNKNOWN, "cartridge is not inserted correctly"},
+    {32,       ERROR,   INK_LOW,     "cartridge has an unknown error"},
+    {64,       WARNING, INK_LOW,     "cartridge is low"},
+    {128,      WARNING, INK_REPLACE, "cartridge has expired"},
+    {256,      WARNING, INK_UNKNOWN, "cartridge is not in the correct location"},
+    {512,      WARNING, INK_UNKNOWN, "cartridge is for a different region"},
+    {1024,     WARNING, INK_UNKNOWN, "cartridge is not a HP cartridge"},
+    {2048,     WARNING, INK_UNKNOWN, "cartridge has been altered"},
+    {4096,     WARNING, INK_UNKNOWN, "cartridge is for a different model of printer"},
+    {~0x1FFFu, ERROR,   INK_UNKNOWN, "cartridge has an unknown error"},
 };
-// The printer goes on with such a cartridge. Several of these at once aren't understood.
-constexpr CARTRIDGEFAULT cartridge_origins[] = {
-    {256,    WARNING, INK_UNKNOWN, "cartridge is not in the correct location"},
-    {512,    WARNING, INK_UNKNOWN, "cartridge is for a different region"},
-    {1024,   WARNING, INK_UNKNOWN, "cartridge is not a HP cartridge"},
-    {2048,   WARNING, INK_UNKNOWN, "cartridge has been altered"},
-    {4096,   WARNING, INK_UNKNOWN, "cartridge is for a different model of printer"},
-};
-constexpr CARTRIDGEFAULT unknown_origin = {~0xFFu, ERROR, INK_UNKNOWN, "cartridge has an unknown error"};
 // clang-format on
 
 void addInfo(PRINTERSTATUS& status, const std::string& name, const std::string& value)
@@ -87,16 +84,13 @@ unsigned statusCode(const XMLELEMENT& part)
 void addCartridgeFaults(PRINTERSTATUS& status, PRINTERINKINFO& ink, unsigned code)
 {
     std::string lines[2];  // by severity
-    const auto add = [&](const CARTRIDGEFAULT& fault) {
-        if (!(code & fault.bits)) return;
+    for (const CARTRIDGEFAULT& fault : cartridge_faults) {
+        if (!(code & fault.bits)) continue;
         std::string& line = lines[fault.severity];
         line += line.empty() ? ink.name + ' ' : ", ";
         line += fault.text;
         ink.state = fault.state;
-    };
-    std::ranges::for_each(cartridge_bits, add);
-    const auto origin = std::ranges::find(cartridge_origins, code & unknown_origin.bits, &CARTRIDGEFAULT::bits);
-    add(origin == std::end(cartridge_origins) ? unknown_origin : *origin);
+    }
     for (const SEVERITY severity : {ERROR, WARNING})
         if (!lines[severity].empty()) addFault(status, severity, lines[severity]);
 }

@@ -53,7 +53,8 @@ TEST(HpStatus, aCartridgeCodeIsOneFaultOrASetOfThem)
         {"1024", "",                                                  "Red cartridge is not a HP cartridge", INK_UNKNOWN},
         {"1032", "", "Red cartridge is low, cartridge is not a HP cartridge",                                INK_UNKNOWN},
         {"3",    "Red cartridge is not installed, cartridge is empty", "",                                   INK_EMPTY},
-        {"768",  "Red cartridge has an unknown error",                 "",                                   INK_UNKNOWN},
+        {"3072", "", "Red cartridge is not a HP cartridge, cartridge has been altered",                      INK_UNKNOWN},
+        {"8192", "Red cartridge has an unknown error",                 "",                                   INK_UNKNOWN},
         {"132",  "Red cartridge needs replacing",                      "Red cartridge has expired",          INK_REPLACE},
         {"none", "",                                                   "",                                   INK_OK},
     };

@@ -18,6 +18,7 @@ const char* failureOf(Types::SolScanStatus status, std::chrono::steady_clock::du
 {
     switch (status) {
     case Types::Failed: return "Failed";
+    case Types::Cancelled: return "Cancelled";  // at the printer's panel
     case Types::ScanError: return "Scan Error";
     case Types::SkewError: return "Skew error";
     case Types::Timeout: return without_progress > 60s ? "Timeout" : nullptr;

@@ -63,7 +63,7 @@ TEST_F(Spectro, waitsForThePrinterAndTakesItsMeasurements)
         {"", R"("status": [4, 10])",                  -1, 10s,   "Failed: failed to print"},
         {"", R"("status": [9, 12])",                  -1, 12s,   "Scan Error: failed to print"},
         {"", R"("status": [9, 7, 13])",               -1, 17s,   "Skew error: failed to print"},
-        {"", R"("status": [11])",                     -1, 300s,  nullptr},
+        {"", R"("status": [4, 11])",                  -1, 10s,   "Cancelled: failed to print"},
         {"", R"("measured": 35)",                     -1, 12s,   "Expected 36 measurements but only received 35"},
         {"", R"("no_buffer": true)",                  0,  12s,   "sent no measurements"},
         {failing("ISolPacker::getStatus", 53),        "", -1, 5s,  "Connection error: Failed to retrieve Spectro status"},

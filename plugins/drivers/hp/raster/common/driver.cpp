@@ -10,6 +10,7 @@
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/pool.h"
 #include "libs/libkx_hp/monitor.h"
 #include "libs/libkx_hp/options.h"
 #include "libs/libkx_hp/supplied_media.h"
@@ -116,7 +117,7 @@ std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUS
 
 }  // namespace
 
-// The printer begins at once; the job that the host queues is an empty file.
+// The printer begins at once; the empty file tells the host that there is nothing to print.
 int printerFunction(int printer_id, const std::string& path, unsigned index)
 {
     const CALIBRATION* const calibration = findPrinterFunction<CALIBRATION>(calibrations, index);
@@ -132,7 +133,7 @@ int printerFunction(int printer_id, const std::string& path, unsigned index)
         return -1;
     }
     if (writeMaintenanceFile(path, "", "Cannot create printer function file") != 0) return -1;
-    return hpUniLibTriggerCalibration(address, printer->library_name, calibration->type, nullptr);
+    return hpUniLibTriggerCalibration(address, printer->library_name, calibration->type, threadpoolOwnAbortFlag());
 }
 
 }  // namespace hpraster
