@@ -34,4 +34,7 @@ void place(OPTIONEDITOR& editor, const OPTION& option);
 void placePrintModes(OPTIONEDITOR& editor, const USERGUI& options, unsigned paper_id, unsigned id,
                      const std::function<CHOICES(const std::string& paper)>& modes_of);
 
+// For pages: the refreshed options may have another print mode than the stored ones.
+void warnOfGonePrintmode(const USERGUI& stored, const USERGUI& present, unsigned paper_id, unsigned id);
+
 }  // namespace hp

@@ -1,5 +1,7 @@
 #include "libs/hp_common/print_mode.h"
 
+#include "kxlib/log/log.h"
+
 #include <QByteArray>
 #include <cmath>
 
@@ -9,6 +11,13 @@ double number(const std::string& text)
 {
     const double value = QByteArray::fromStdString(text).trimmed().toDouble();
     return std::isfinite(value) ? value : 0;
+}
+
+void refuseResolution(RESOLUTION page, RESOLUTION mode)
+{
+    KXLOG(LOG_LEVEL_ERROR,
+          "The page was drawn at %g x %g dpi, but the printer's print mode has %g x %g now: print the document anew",
+          page.x, page.y, mode.x, mode.y);
 }
 
 void MODENAME::align(std::string_view value, std::size_t width)

@@ -14,6 +14,9 @@ struct RESOLUTION {
     bool operator==(const RESOLUTION&) const = default;
 };
 
+// Logs that a page doesn't suit the print mode, which may have taken the place of another since the page was drawn.
+void refuseResolution(RESOLUTION page, RESOLUTION mode);
+
 // The name of a print mode, put together part by part: "600x1200dpi 6 Pass Best". An empty part adds nothing.
 class MODENAME {
 public:

@@ -28,16 +28,6 @@ std::string libraryUnits(unsigned pixels, double resolution, std::int64_t margin
     return std::to_string(std::llround(pixels * hp::UNITS_PER_INCH / resolution) + margins);
 }
 
-void warnOfGonePrintmode(const USERGUI* stored, const USERGUI& present)
-{
-    const USERGUIGADGET* const paper = KXUserGuiFindGadget(PAPER_TYPE, stored);
-    const bool was_chosen = !paper || !(paper->flags & GADGET_PRESET);
-    const std::string before = optionText(stored, PRINT_MODE), now = optionText(&present, PRINT_MODE);
-    if (was_chosen && !before.empty() && before != now)
-        KXLOG(LOG_LEVEL_WARNING, "The printer's list lacks the print mode \"%s\"; \"%s\" takes its place",
-              before.c_str(), now.c_str());
-}
-
 }  // namespace
 
 std::unique_ptr<RASTERJOB> RASTERJOB::startJob(const HPRasterlib& printer, const KXJOB& job, const USERGUI* stored,
@@ -49,7 +39,6 @@ std::unique_ptr<RASTERJOB> RASTERJOB::startJob(const HPRasterlib& printer, const
         KXLOG(LOG_LEVEL_ERROR, "Could not determine an appropriate printmode to use");
         return nullptr;
     }
-    warnOfGonePrintmode(stored, present);
     std::unique_ptr<RASTERJOB> started(new RASTERJOB(printer.kit(), std::move(*mode), file));
     if (!started->takesDepthOf(first_page)) return nullptr;
     started->takes_preview_ = printer.has(TAKES_PREVIEW);
@@ -91,6 +80,10 @@ int RASTERJOB::startPage(const PAGEFORMAT& page)
         return -1;
     }
     if (!handle_ || !takesDepthOf(page)) return -1;
+    if (page.resolution != mode_.resolution) {
+        hp::refuseResolution(page.resolution, mode_.resolution);
+        return -1;
+    }
     std::optional<hp::ROWCONVERTER> converter = hp::ROWCONVERTER::create(mode_.format, page.channels, page.width);
     if (!converter) return -1;
 

@@ -152,6 +152,8 @@ int hpGetUniLibData(const std::string& address, const std::string& model, const 
     return counter ? KXReplaceFile(path, *counter) : 0;
 }
 
+bool hpHasUniLib() { return unilib() != nullptr; }
+
 int hpUniLibTriggerCalibration(const std::string& address, const std::string& model, const char* type,
                                const ABORTFLAG* abort)
 {

@@ -8,6 +8,8 @@
 
 namespace hpraster {
 
+bool hpHasUniLib();  // Without it, no printer supplies its media.
+
 // Hands the printer's media to the raster library, unless the same printer had the same media counter at the last
 // success, which is kept in lib/media/hp. `printer` tells it from others that get its address.
 int hpGetUniLibData(const std::string& address, const std::string& model, const std::string& printer,

@@ -30,6 +30,10 @@ int PACKEDJOB::select(const JOBSETUP& setup)
         KXLOG(LOG_LEVEL_ERROR, "bpp mismatch %u is not equal to %u", setup.bits, mode->format.bits);
         return -1;
     }
+    if (setup.resolution.x > 0 && setup.resolution != mode->resolution) {
+        hp::refuseResolution(setup.resolution, mode->resolution);
+        return -1;
+    }
     selection_ = {std::move(options), std::move(*mode), std::move(*source), setup.numbers};
     name_ = setup.name;
     colourspace_ = setup.colourspace;

@@ -17,6 +17,7 @@ struct JOBSETUP {
     std::string name;
     std::string colourspace = "RGB";  // of the lines: a letter for each plane
     unsigned bits = 8;                // of their samples
+    hp::RESOLUTION resolution = {};   // of pages that were drawn earlier; else they follow the print mode
     hp::RGBNUMBERS numbers = hp::RGBNUMBERS::SRGB;
 };
 

@@ -128,19 +128,19 @@ std::vector<std::string> MEDIALIBRARY::availablePrintmodes(const std::string& pa
     return keysOf(printmodes(paper, false));
 }
 
-const XMLELEMENT* MEDIALIBRARY::getPrintmode(const std::string& paper, const std::string& name) const
+const XMLELEMENT* MEDIALIBRARY::getPrintmode(const std::string& paper, const std::string& name, bool borderless) const
 {
-    // Of the modes with one short name, the one that says nothing of borderless printing comes first.
-    const auto by_long_name = printmodes(paper, true);
-    if (const auto plain = by_long_name.find(name + " Color-COLOR"); plain != by_long_name.end()) return plain->second;
-    const auto by_short_name = printmodes(paper, false);
-    const auto found = by_short_name.find(name);
-    return found == by_short_name.end() ? nullptr : found->second;
+    const XMLELEMENT* found = nullptr;
+    for (const auto& [long_name, mode] : printmodes(paper, true)) {
+        const bool is_wanted = (mode->attribute("Borderless") == "true") == borderless;
+        if (printmodeString(*mode, false) == name && (!found || is_wanted)) found = mode;
+    }
+    return found;
 }
 
-std::string MEDIALIBRARY::getPrintmodeXML(const std::string& paper, const std::string& name) const
+std::string MEDIALIBRARY::getPrintmodeXML(const std::string& paper, const std::string& name, bool borderless) const
 {
-    const XMLELEMENT* const printmode = getPrintmode(paper, name);
+    const XMLELEMENT* const printmode = getPrintmode(paper, name, borderless);
     if (!printmode) return {};
     // The root's attributes declare the prefixes of the names.
     XMLELEMENT list{.name = MEDIUM_LIST, .attributes = document_.attributes};

@@ -39,11 +39,11 @@ public:
     // The short names of the paper's colour print modes, sorted.
     std::vector<std::string> availablePrintmodes(const std::string& paper) const;
 
-    // The print mode with that short name, or null.
-    const XMLELEMENT* getPrintmode(const std::string& paper, const std::string& name) const;
+    // The print mode with that short name, or null. Of two that differ only in being borderless, `borderless` chooses.
+    const XMLELEMENT* getPrintmode(const std::string& paper, const std::string& name, bool borderless = false) const;
 
     // A library of just that paper with just that print mode, as a document; empty if there is no such print mode.
-    std::string getPrintmodeXML(const std::string& paper, const std::string& name) const;
+    std::string getPrintmodeXML(const std::string& paper, const std::string& name, bool borderless = false) const;
 
 private:
     std::map<std::string, const XMLELEMENT*> printmodes(const std::string& paper, bool long_form) const;

@@ -63,16 +63,19 @@ void updateUSERGUI(const HPLFPSDKlib& printer, USERGUI& options, int position)
 
     if (isPaperGone(KXUserGuiFindGadget(PAPER_TYPE, &options)) && media.exists()) return;
     const std::string document =
-        media.getPrintmodeXML(optionText(&options, PAPER_TYPE), optionText(&options, PRINT_MODE));
+        media.getPrintmodeXML(optionText(&options, PAPER_TYPE), optionText(&options, PRINT_MODE),
+                              getMarginKind(&options) == MARGINKIND::BORDERLESS);
     editor.place({.kind = UG_DATA, .id = CURRENT_PRINTMODE}).text_value =
         QByteArray::fromStdString(document).toBase64().toStdString();
 }
 
 USERGUI withPaper(const HPLFPSDKlib& printer, USERGUI options)
 {
-    const bool has_paper =
-        KXUserGuiFindGadget(PRINT_MODE, &options) && !isPaperGone(KXUserGuiFindGadget(PAPER_TYPE, &options));
-    if (!has_paper) updateUSERGUI(printer, options, int(options.gadgets.size()));
+    if (printer.media().getPrintmode(optionText(&options, PAPER_TYPE), optionText(&options, PRINT_MODE)))
+        return options;
+    const USERGUI stored = options;
+    updateUSERGUI(printer, options, int(options.gadgets.size()));
+    hp::warnOfGonePrintmode(stored, options, PAPER_TYPE, PRINT_MODE);
     return options;
 }
 

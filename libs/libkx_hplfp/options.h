@@ -34,8 +34,9 @@ enum : int { KNIFE_OFF = 0, KNIFE_ON = 1, KNIFE_PRINTERS_DEFAULT = 2 };
 // If the chosen paper is gone from the printer's list, its print mode stays as it was.
 void updateUSERGUI(const HPLFPSDKlib& printer, USERGUI& options, int position);
 
-// The options with a paper and a print mode, if they were stored before the papers of the printer came: the paper that
-// was chosen for another model, else the first one.
+// The options with a paper and a print mode. If they were stored before the papers of the printer came, that is the
+// paper that was chosen for another model, else the first one. A print mode that the printer no longer lists becomes
+// the first one, with a warning.
 USERGUI withPaper(const HPLFPSDKlib& printer, USERGUI options);
 
 struct PRINTMODE {

@@ -1,4 +1,5 @@
 #include "kxlib/usergui/options.h"
+#include "libs/libkx_hplfp/job.h"
 #include "libs/libkx_hplfp/testing/sdk_fixture.h"
 
 using namespace hplfp;
@@ -89,6 +90,34 @@ TEST_F(Sdk, findsThePrintModeFromTheOptionsAlone)
 
     KXUserGuiFindGadget(CURRENT_PRINTMODE, &options)->text_value.resize(200);
     EXPECT_FALSE(HPLFPSDKlib::openForJob(&options, model, ""));
+}
+
+TEST_F(Sdk, takesAnotherPrintModeIfThePrinterNoLongerListsTheChosenOne)
+{
+    USERGUI options = optionsWith({{PRINT_MODE, " 600x 600dpi   8 Pass Normal"}});
+    KXUserGuiFindGadget(PAPER_TYPE, &options)->flags &= ~GADGET_PRESET;  // as it is once they have been stored
+    std::ofstream(papersOf(model, "").of_model) << sample("medialib.xml", "Passes=\"8\"", "Passes=\"9\"");
+    const USERGUI present = withPaper(*HPLFPSDKlib::openForJob(&options, model, ""), options);
+    EXPECT_EQ(optionText(&present, PRINT_MODE), " 300x 300dpi   4 Pass Fast");
+    EXPECT_THAT(logged, HasSubstr("lacks the print mode \" 600x 600dpi   8 Pass Normal\""));
+    const auto write = [](std::string_view) { return 0; };
+    EXPECT_TRUE(PRINTJOB::startJob({.model = model, .options = options, .resolution = {300, 300}}, write));
+    EXPECT_FALSE(PRINTJOB::startJob({.model = model, .options = options, .resolution = {600, 600}}, write));
+    EXPECT_THAT(logged, HasSubstr("The page was drawn at 600 x 600 dpi"));
+}
+
+TEST_F(Sdk, choosesTheBorderlessOneOfTwoPrintModesByTheMargins)
+{
+    std::ofstream(papersOf(model, "").of_model) << sample(
+        "medialib.xml", "HorizResolution=\"1200\" VertResolution=\"1200\" Passes=\"16\" PrintQuality=\"Best\"",
+        "HorizResolution=\"600\" VertResolution=\"600\" Passes=\"8\" PrintQuality=\"Normal\"");
+    const auto printer = HPLFPSDKlib::openForOptions(model, "");
+    for (const bool borderless : {false, true}) {
+        const XMLELEMENT* const mode =
+            printer->media().getPrintmode("Photo Gloss Paper", " 600x 600dpi   8 Pass Normal", borderless);
+        ASSERT_TRUE(mode);
+        EXPECT_EQ(mode->attribute("Borderless") == "true", borderless);
+    }
 }
 
 TEST_F(Sdk, saysWhyAPrintModeCannotBeUsed)

@@ -76,7 +76,8 @@ std::optional<PRINTMODE> getPrintmode(const HPLFPSDKlib& printer, const USERGUI*
         return std::nullopt;
     }
     const std::string paper = optionText(options, PAPER_TYPE);
-    const XMLELEMENT* const element = printer.media().getPrintmode(paper, optionText(options, PRINT_MODE));
+    const bool borderless = getMarginKind(options) == MARGINKIND::BORDERLESS;
+    const XMLELEMENT* const element = printer.media().getPrintmode(paper, optionText(options, PRINT_MODE), borderless);
     if (!element) {
         KXLOG(LOG_LEVEL_ERROR, "Could not determine a printmode that matches current settings");
         return std::nullopt;

@@ -61,15 +61,16 @@ std::unique_ptr<HPLFPSDKlib> HPLFPSDKlib::openForJob(const USERGUI* options, con
     if (kept.isEmpty()) return openForOptions(model, address);
     auto printer = create(model, std::move(media));
     if (!printer) return nullptr;
-    const std::vector<LISTEDPAPER> carried = printer->media().supportedMedia(),
-                                   listed = MEDIALIBRARY(openMedialibrary(model, address)).supportedMedia();
+    const MEDIALIBRARY present_media(openMedialibrary(model, address));
+    const std::vector<LISTEDPAPER> carried = printer->media().supportedMedia(), listed = present_media.supportedMedia();
     if (carried.empty() || listed.empty()) return printer;
     const LISTEDPAPER* const present = findListed(carried[0], listed);
     if (!present) {
         refuseGonePaper(carried[0].name);
         return nullptr;
     }
-    if (present->id != carried[0].id) return openForOptions(model, address);
+    const bool has_mode = present_media.getPrintmode(present->name, optionText(options, PRINT_MODE));
+    if (present->id != carried[0].id || !has_mode) return openForOptions(model, address);
     return printer;
 }
 

@@ -89,11 +89,13 @@ int printAndMeasure(KXJOB& job, const CHARTPAGES& pages, const std::string& host
     KXNotePrinterInReach(KXJobPrinterId(job), true);  // not only when it has measured
     const USERGUI options = optionsOf(job);
     const std::string model = modelOf(&options);
+    const OVIMGHEADER& header = OVIMG_Header(*image);
     const auto printer = hplfp::SPECTROJOB::startSpectroJob({.model = model,
                                                              .address = addressAsFileName(host),
                                                              .options = options,
                                                              .name = job.name,
-                                                             .bits = OVIMG_Header(*image).bits,
+                                                             .bits = header.bits,
+                                                             .resolution = {header.x_resolution, header.y_resolution},
                                                              .numbers = numbersOf(job)},
                                                             connection, abort);
     if (!printer || sendPage(*image, *printer, job.id, standstill, abort) != 0) return -1;

@@ -35,6 +35,7 @@ public:
                                           .options = options,
                                           .name = object.job.name,
                                           .bits = object.bits_per_plane.at(0),
+                                          .resolution = {object.x_resolution, object.y_resolution},
                                           .numbers = hp::rgbNumbersOf(object.pagesetup, object.job)},
                                          write);
         return job_ ? job_->startPage(object.width, object.height) : -1;

@@ -5,6 +5,7 @@
 #include "libs/hp_common/options.h"
 #include "libs/libkx_hp/options.h"
 #include "libs/libkx_hp/supplied_media.h"
+#include "libs/libkx_hp/unilib.h"
 #include "libs/libovserver/network.h"
 
 namespace hpraster {
@@ -90,6 +91,7 @@ std::optional<PRINTMODE> PRINTER_CONFIG::printmode(SERVER_COLOURSPACE page) cons
     const std::optional<HPRasterlib> printer = options ? open() : std::nullopt;
     if (!printer) return std::nullopt;
     const USERGUI present = presentOptions(*printer, options);
+    hp::warnOfGonePrintmode(*options, present, PAPER_TYPE, PRINT_MODE);
     return printer->getPrintmode(&present, channels(page));
 }
 
@@ -102,7 +104,7 @@ int updateOptions(int media_id, USERGUI& options, int)
     const unsigned last = optionId(own_options, MATTE_BLACK);
     int position = int(own_options.size()) - (last ? 1 : 0);
     updateUSERGUI(*printer, options, position);
-    const bool lists_papers = model.unilib && config.printerModel().unilib;
+    const bool lists_papers = model.unilib && config.printerModel().unilib && hpHasUniLib();
     noteWhosePapers(KXUserGuiFindGadget(PAPER_TYPE, &options),
                     lists_papers && papersOf(config.printerModel().library_name, address).isOthers());
     if (USERGUIGADGET* const matte_black = KXUserGuiFindGadget(last, &options))

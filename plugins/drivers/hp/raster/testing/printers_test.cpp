@@ -388,6 +388,7 @@ TEST_F(HpPrinters, printWithThePaperAndPrintModeThatTheSettingsShow)
     server.end(SIGTERM);
     server.start();  // which makes a new look at the papers due
     expectToPrintWith("Canvas 2", "600dpi");
+    EXPECT_THAT(printer.printDocument(strip).messages, HasSubstr("lacks the print mode"));
 }
 
 // Two printers of one model have different papers, and one of them later lists none.
