@@ -3,6 +3,7 @@
 
 #include "libs/libkxled/frame.h"
 
+#include <algorithm>
 #include <chrono>
 #include <memory>
 #include <optional>
@@ -21,6 +22,7 @@ public:
     {
         frame.clear();
         last_frame_.reset();
+        time_ = now;
         start(now);
     }
 
@@ -30,8 +32,10 @@ public:
         // A timer's ticks come a little early or late, and waiting for the next one would halve the rate.
         constexpr std::chrono::milliseconds jitter(8);
         if (last_frame_ && now - *last_frame_ < interval_ - jitter) return;
+        // During a pause the animation stands still, too.
+        if (last_frame_) time_ += std::min<TIME::duration>(now - *last_frame_, 4 * interval_);
         last_frame_ = now;
-        step(now);
+        step(time_);
     }
 
 protected:
@@ -42,6 +46,7 @@ protected:
 private:
     const std::chrono::milliseconds interval_;
     std::optional<TIME> last_frame_;
+    TIME time_;  // of the animation
 };
 
 std::unique_ptr<WledEffect> makeFlames(LEDFramebuffer& frame);

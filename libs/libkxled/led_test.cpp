@@ -87,6 +87,22 @@ TEST(Led, anEffectKeepsItsRateUnderAnUnevenTimer)
     }
 }
 
+TEST(Led, ballsGoOnWhereAPauseFoundThem)
+{
+    LEDFramebuffer frame(16, 16);
+    const auto balls = makeBouncingBalls(frame);
+    TIME now;
+    balls->setup(now);
+    balls->draw(now);
+    now += 1h;
+    std::ptrdiff_t lit = 0;
+    for (int i = 0; i < 10; ++i) {
+        balls->draw(now += 20ms);
+        lit += litIn(frame);
+    }
+    EXPECT_GT(lit, 0);
+}
+
 class LedWindow : public testing::Test {
     int argc_ = (qputenv("QT_QPA_PLATFORM", "offscreen"), 0);
     QApplication application_{argc_, nullptr};

@@ -88,9 +88,10 @@ const std::string ink_table =
     "Warm Red\t1\t2\t0 75.5 90 0\r\n"
     "Screen\t1\t2\t- - - -\t- - -\t255 128 0";
 
-KXCOMBOCOLOUR measuredLab(const std::string& name)
+KXCOMBOCOLOUR measuredLab(const std::string& name, double first_wavelength = 380)
 {
-    return *joinLabAndSpectrum(getComboLAB(name, 55.5, -37, -50), getComboSpectrum(name, 380, 10, {0.25, 0.5}));
+    return *joinLabAndSpectrum(getComboLAB(name, 55.5, -37, -50),
+                               getComboSpectrum(name, first_wavelength, 10, {0.25, 0.5}));
 }
 
 }  // namespace
@@ -206,8 +207,9 @@ TEST_F(Swatch, colourListsAreExported)
          "1 t a_b TR 50 100 16.7 0 0\n2 t a_b KO 1e+02 100 33.3 0 0\n"},
         {"Lab ",
          false,
-         {measuredLab("m")},
-         "LAB_L LAB_A LAB_B LAB_L0 LAB_A0 LAB_B0 SPECTRAL_NM380 SPECTRAL_NM390\n1 m 55.5 -37 -50 55.5 -37 -50 0.25 0.5\n"},
+         {measuredLab("m"), measuredLab("of another instrument", 390)},
+         "LAB_L LAB_A LAB_B LAB_L0 LAB_A0 LAB_B0 SPECTRAL_NM380 SPECTRAL_NM390\n1 m 55.5 -37 -50 55.5 -37 -50 0.25 0.5\n"
+         "2 of_another_instrument 55.5 -37 -50 55.5 -37 -50  0.25\n"},
     };
     const auto plugin = writer();
     for (const auto& c : cases) {

@@ -94,10 +94,7 @@ struct TABLE {
         for (unsigned channel = 1; channel <= channels; ++channel) out << '\t' << channels << "CLR_" << channel;
         if (signature == signature_lab || measured) out << "\tLAB_L\tLAB_A\tLAB_B";
         if (signature == signature_lab && measured) out << "\tLAB_L0\tLAB_A0\tLAB_B0";
-        for (std::size_t i = 0; spectral_template && i < spectral_template->values.size(); ++i) {
-            const double wavelength = spectral_template->first_wavelength + i * spectral_template->wavelength_step;
-            out << "\tSPECTRAL_NM" << std::lround(std::trunc(wavelength));
-        }
+        for (const double wavelength : wavelengths()) out << "\tSPECTRAL_NM" << std::lround(std::trunc(wavelength));
         out << '\n';
     }
 
@@ -112,9 +109,27 @@ struct TABLE {
         writeDeviceValues(colour);
         if (signature == signature_lab || measured) writeLab(colour);
         if (signature == signature_lab && measured) writeLab(colour.measurements.front());
-        if (spectral_template)
-            for (const double value : colour.measurements.front().values) write(value, spectral_digits);
+        if (spectral_template) writeSpectrum(colour.measurements.front());
         out << '\n';
+    }
+
+    std::vector<double> wavelengths() const  // of the spectral columns
+    {
+        std::vector<double> all;
+        for (std::size_t i = 0; spectral_template && i < spectral_template->values.size(); ++i)
+            all.push_back(spectral_template->first_wavelength + i * spectral_template->wavelength_step);
+        return all;
+    }
+
+    // Another instrument may have measured other wavelengths. A field without a value stays empty.
+    void writeSpectrum(const SPECTROMEASUREMENT& measurement) const
+    {
+        for (const double wavelength : wavelengths()) {
+            const double place = (wavelength - measurement.first_wavelength) / measurement.wavelength_step;
+            const bool is_there = place > -0.5 && place < measurement.values.size() - 0.5;
+            if (is_there) write(measurement.values[std::size_t(std::lround(place))], spectral_digits);
+            else out << '\t';
+        }
     }
 
     void writeDeviceValues(const KXCOMBOCOLOUR& colour) const

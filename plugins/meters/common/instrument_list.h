@@ -63,6 +63,8 @@ public:
         return devices_.front();
     }
 
+    void forget() { devices_.clear(); }  // the next call searches anew
+
 private:
     void refresh()
     {

@@ -77,6 +77,7 @@ bool CONNECTION::connect(const std::string& choice, const MESSAGES& messages)
     }
     fdx()->RegisterDeviceEventHandler(Myiro1EventHandler);
     if (const int result = fdx()->Connect(&*port, 10); result < 0) {
+        attached.forget();  // another one may have taken its place
         messages.error("Could not connect to Konica Minolta MYIRO-1, %s", Myiro1ErrorCodeToString(result).c_str());
         return false;
     }

@@ -296,9 +296,10 @@ bool MYIRO9::open(const USERGUI* settings, const MESSAGES& messages)
         return false;
     }
     const int result = kit_->Connect(&*device, "Kelvaro");
-    if (!succeeded(result))
-        messages.error("Could not connect to Konica Minolta MYIRO-9, %s", Myiro9ErrorCodeToString(result).c_str());
-    return succeeded(result);
+    if (succeeded(result)) return true;
+    attached.forget();  // another one may have taken its place
+    messages.error("Could not connect to Konica Minolta MYIRO-9, %s", Myiro9ErrorCodeToString(result).c_str());
+    return false;
 }
 
 USERGUI defaultSettings() { return makeSettings(4, {conditionGadget(m0_to_m2, SPECTRO_M2), attached.gadget()}); }
