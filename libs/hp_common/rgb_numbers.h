@@ -1,21 +1,14 @@
 #pragma once
-// Whose colours a page's RGB numbers are. A printer that converts them itself has to be told; the option
-// "RGB colourspace" leaves that to the page, unless it was set by hand.
+// The option "RGB colourspace" leaves it to the page whose colours its numbers are, unless it was set by hand.
 
+#include "kxlib/output/rgb_numbers.h"
 #include "kxlib/usergui/usergui.h"
 
 #include <string>
 
-struct KXJOB;
-struct PAGESETUP;
-
 namespace hp {
 
-enum class RGBNUMBERS {
-    SRGB,
-    DEVICE  // an output profile has converted them for this printer, or they are a chart for making one
-};
-RGBNUMBERS rgbNumbersOf(const PAGESETUP& pagesetup, const KXJOB& job);
+using ::RGBNUMBERS, ::rgbNumbersOf;
 
 // The option's last choice, and its preset.
 constexpr const char* RGB_OF_PAGE = "Automatic";

@@ -62,9 +62,10 @@ constexpr DRIVEROPTION sheetHeight(unsigned id)
 
 // Printing
 
+// The printer converts the colours of sRGB pages; others are in its own colours already.
 constexpr DRIVEROPTION colourManagement(unsigned id)
 {
-    return box(id, texts<"Use printer colour management">, 0, PRINTER_COLOUR_MANAGEMENT);
+    return box(id, texts<"Use printer colour management">, 1, PRINTER_COLOUR_MANAGEMENT);
 }
 constexpr DRIVEROPTION outputMethod(unsigned id)
 {

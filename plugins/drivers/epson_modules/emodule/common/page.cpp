@@ -4,6 +4,7 @@
 
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/rgb_numbers.h"
 #include "kxlib/system/units.h"
 
 namespace emodule {
@@ -57,8 +58,8 @@ std::optional<PAGE> layOutPage(const MODEL& model, const OutputDriverObject& obj
 {
     if (!takesLines(model, object)) return std::nullopt;
     PAGE page{.config = extractPrinterConfigFromUsergui(model, object.driver_options_key),
-              .colourspace = object.colourspace,
               .rgb = object.colourspace == CS_BLACK || object.colourspace == CS_RGB,
+              .srgb = object.colourspace == CS_RGB && rgbNumbersOf(object.pagesetup, object.job) == RGBNUMBERS::SRGB,
               .bits = object.bits_per_plane.front(),
               .x_dpi = unsigned(object.x_resolution),
               .y_dpi = unsigned(object.y_resolution),

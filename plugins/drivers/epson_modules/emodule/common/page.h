@@ -14,8 +14,8 @@ inline constexpr unsigned NO_SHEET = 0x100;
 // Sizes are pixels of the rendered page.
 struct PAGE {
     PRINTER_CONFIG config;
-    SERVER_COLOURSPACE colourspace = CS_RGB;
-    bool rgb = true;  // or black; else CMYK
+    bool rgb = true;    // or black; else CMYK
+    bool srgb = false;  // the colours of an RGB page are sRGB, not those of the printer
     unsigned bits = 8;
     unsigned x_dpi = 0, y_dpi = 0;
     int paper_width = 0, paper_length = 0;

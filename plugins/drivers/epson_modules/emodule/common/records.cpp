@@ -129,8 +129,7 @@ void fillPage(const RECORDFORMAT& format, const PAGE& layout, RECORDS& records)
     page.page = layout.config.printmode.page_word ? layout.config.printmode.page_word : format.page_word;
     page.intent = 220;
     if (!(records.job.modeFlags & MODE_BLACK_AND_WHITE)) {
-        const bool managed = settings[PRINTER_COLOUR_MANAGEMENT] && layout.colourspace == CS_RGB;
-        page.colour = managed ? format.managed_colour : COLOUR_UNMANAGED;
+        page.colour = settings[PRINTER_COLOUR_MANAGEMENT] && layout.srgb ? format.managed_colour : COLOUR_UNMANAGED;
         return;
     }
     page.colour = COLOUR_BLACK_AND_WHITE;

@@ -1,6 +1,7 @@
 // A page through the installed server and each E-module driver, to the picture of the module's stand-in.
 
 #include "plugins/drivers/epson_modules/emodule/testing/fixture.h"
+#include "shared/render/testing/profiles.h"
 #include "tests/support/added_printer.h"
 #include "tests/support/standins.h"
 
@@ -86,6 +87,28 @@ TEST(EmodulePrinters, printWhatThePipelineRendered)
         ASSERT_TRUE(dump);
         expectTheDumpedLines(picture, *dump);
     }
+}
+
+TEST(EmodulePrinters, convertTheColoursThatNoProfileHasConverted)
+{
+    INSTALLATION server;
+    server.addStandIns();
+    TESTPROFILE::save(server.root / "lib/icc/printers/own.icc", cmsSigRgbData, 3);
+    server.start();
+    const ADDEDPRINTER printer(server, P700);
+    constexpr const char *managed = "6", *unmanaged = "4";
+    const auto colour = [&](const std::string& change = "") {
+        if (!change.empty()) server.client(change);
+        const PRINTOUT out = printer.printDocument(ramps);
+        return out.printed ? readPam(out.files.at(0)).at(0).comments["page.colour"] : out.messages;
+    };
+    const std::string chart_for_a_profile = std::to_string(JOB_ICC_TARGET);
+    EXPECT_EQ(colour(), managed);
+    EXPECT_EQ(colour("set pagesetup " + printer.name + " job_flags+=" + chart_for_a_profile), unmanaged);
+    EXPECT_EQ(colour("set pagesetup " + printer.name + " job_flags-=" + chart_for_a_profile), managed);
+    EXPECT_EQ(colour("set media " + printer.name + " output_profile=printers/own.icc"), unmanaged);
+    EXPECT_EQ(colour("set media " + printer.name + " output_profile="), managed);
+    EXPECT_EQ(colour("settings media " + printer.name + " 'Use printer colour management=off'"), unmanaged);
 }
 
 TEST(EmodulePrinters, withoutModulesTheJobFailsUntilTheyAreInstalled)
