@@ -1,4 +1,5 @@
 // Epson printers as the installed server meets them: their status from a real SNMP agent, and their instrument.
+#include "libs/libkx_epson/snmp.h"
 #include "libs/libkx_epson/testing/replies.h"
 #include "plugins/drivers/escp2/testing/stream_reader.h"
 #include "tests/support/added_printer.h"
@@ -238,6 +239,30 @@ TEST_F(Epson, everyDriverReadsTheCodesOfItsPrinter)
                 return fs::is_directory(saved) ? fs::exists(saved / "calibdata_ok") : contentOf(saved) == media_data;
             },
             30s));
+    }
+}
+
+TEST_F(Epson, aNewPrinterIsSetUpForTheInksThatItHolds)
+{
+    const auto holding = [&](const std::string& ink) {
+        auto printer = std::make_unique<SCRIPTEDPRINTER>(network);
+        printer->onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+        printer->onDatagram(161, [=](const std::string& request) {
+            const bool status = request.find(epson::PRINTER_STATUS.object_id) != request.npos;
+            return snmpAnswer(request, status ? statusReply(statusRecord(1, {4}) + ink) : "SC-P9000");
+        });
+        return printer;
+    };
+    const auto violet = holding(statusRecord(15, {4, 13, 10, 50, 100}));
+    const auto cyan = holding(statusRecord(15, {4, 1, 1, 50, 100}));
+    server.start();
+    for (const char* const driver : {"vez-adevi-va-r9000", "zaz-uruvo-vu-d9000-eva"}) {
+        SCOPED_TRACE(driver);
+        const ADDEDPRINTER told(server, driver, {.address = violet->address});
+        EXPECT_THAT(server.client("settings media " + told.name), testing::ContainsRegex("Ink Set +Violet"));
+        EXPECT_THAT(told.said, Not(HasSubstr("Its inks")));
+        const ADDEDPRINTER guessed(server, driver, {.address = cyan->address});
+        EXPECT_THAT(guessed.said, HasSubstr("Its inks are set to 8 Colour; others: bin/kxclient"));
     }
 }
 

@@ -8,6 +8,7 @@
 #include "kxlib/plugins/printer_status.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/units.h"
+#include "kxlib/usergui/options.h"
 #include "kxlib/usergui/papers.h"
 #include "kxlib/usergui/settings.h"
 #include "programs/kxclient/driver_choice.h"
@@ -87,8 +88,9 @@ public:
             server_.askFor<TYPE_USERGUI>(KXLP_GET_NEW_DRIVER_CUSTOM_DATA, one<TYPE_PLUGINREQUEST>({.item_id = id_}));
         USERGUIGADGET* const models = KXUserGuiFindGadget(unsigned(driver_.info.model_option), &options_);
         if (models && driver_.model && driver_.model->choice >= 0) models->value = driver_.model->choice;
+        chooseInkSet();
         for (const std::string& setting : wishes_.settings)
-            if (choosesModel(setting)) assignSetting(options_, setting);
+            if (chooses(driver_.info.model_option, setting)) assignSetting(options_, setting);
         updateDriverOptions(server_, id_, colourspace_, options_);
     }
 
@@ -153,6 +155,21 @@ public:
         return !lackPapers() && !(paper && paper->flags & GADGET_OTHERS_PAPERS);
     }
 
+    // An ink set that is named after one of the printer's cartridges is chosen from then on.
+    void noteCartridges(const std::vector<PRINTERINKINFO>& cartridges) { cartridges_ = cartridges; }
+
+    // Whether there are several ink sets, and neither the user nor the printer has told which one it has.
+    bool isInkSetGuessed() const
+    {
+        const USERGUIGADGET* const inks = option(driver_.info.ink_option);
+        return inks && inks->choices.size() > 1 && !isLoaded(inkSet()) &&
+               std::ranges::none_of(wishes_.settings, [&](const std::string& setting) {
+                   return chooses(driver_.info.ink_option, setting);
+               });
+    }
+
+    std::string inkSet() const { return optionText(&options_, unsigned(driver_.info.ink_option)); }
+
     // The options that choose the inks and a model, as --set takes them.
     std::string inkSets() const
     {
@@ -184,10 +201,20 @@ public:
 private:
     bool exist() const { return driver_.info.flags & OUTPUTDRIVER_CUSTOM_DATA; }
     const USERGUIGADGET* option(int id) const { return KXUserGuiFindGadget(unsigned(id), &options_); }
-    bool choosesModel(const std::string& setting) const
+    bool chooses(int id, const std::string& setting) const
     {
-        const USERGUIGADGET* const models = option(driver_.info.model_option);
-        return models && readsAs(models->label, setting.substr(0, setting.find('=')), true);
+        const USERGUIGADGET* const gadget = option(id);
+        return gadget && readsAs(gadget->label, setting.substr(0, setting.find('=')), true);
+    }
+    bool isLoaded(const std::string& ink) const
+    {
+        return std::ranges::count(cartridges_, ink, &PRINTERINKINFO::name) > 0;
+    }
+    void chooseInkSet()
+    {
+        USERGUIGADGET* const inks = KXUserGuiFindGadget(unsigned(driver_.info.ink_option), &options_);
+        for (std::size_t choice = 0; inks && choice < inks->choices.size(); ++choice)
+            if (isLoaded(inks->choices[choice])) inks->value = int(choice);
     }
     bool hasSetPrintMode(const std::vector<SETTINGWISH>& set) const
     {
@@ -215,6 +242,7 @@ private:
     const WISHES& wishes_;
     SERVER_COLOURSPACE colourspace_ = CS_CMYK;
     USERGUI options_;
+    std::vector<PRINTERINKINFO> cartridges_;
 };
 
 std::string wholePathOf(const std::string& folder)  // as far as the client knows the server's installation
@@ -286,6 +314,9 @@ public:
             std::printf("Its sheet size is %s, %.0f x %.0f mm; `bin/kxclient settings media %s` changes it\n",
                         options_.sheetSize().c_str(), InchesToMillimetres(result_.cut_sheet_width),
                         InchesToMillimetres(result_.cut_sheet_height), name);
+        if (options_.isInkSetGuessed())
+            std::printf("Its inks are set to %s; others: bin/kxclient settings media %s %s\n",
+                        options_.inkSet().c_str(), name, options_.inkSets().c_str());
         for (const std::string& file : outcome_.missing_files)
             std::printf("%s is missing; get it from the printer's maker, or jobs may fail\n", file.c_str());
         if (!profile_colours_.empty())
@@ -454,6 +485,7 @@ private:
             if (const INTVALUE* const value = item.get<TYPE_INTVALUE>()) goes_on = value->value;
             if (const PRINTERSTATUS* const status = item.get<TYPE_PRINTERSTATUS>()) {
                 refuseOtherModel(status->model);
+                options_.noteCartridges(status->inks);
                 has_told_status_ = status->silent_since == 0 && *status != PRINTERSTATUS{.printer_id = printer_.id};
             }
         }
