@@ -141,7 +141,7 @@ std::unique_ptr<PAGEWRITER> startPage(const MODEL& model, OutputDriverObject& ob
 {
     const std::optional<PAGE> page = layOutPage(model, object);
     if (!page) return nullptr;
-    if (model.abwp_needs_rgb && (page->config.printmode.flags & MODE_BLACK_AND_WHITE) && object.colourspace != CS_RGB) {
+    if (model.abwp_needs_rgb && (page->config.printmode.flags & MODE_BLACK_AND_WHITE) && !page->rgb) {
         KXLOG(LOG_LEVEL_ERROR, "Advanced Black and White mode is only supported in RGB colourspaces");
         return nullptr;
     }

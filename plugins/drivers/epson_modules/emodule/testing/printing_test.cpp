@@ -120,6 +120,7 @@ TEST_F(EmodulePrinting, recordsAreThoseOfEachPrinter)
         {P8500, CS_RGB, {{3, 43}, {4, 3}, {5, 10}, {18, 5}}, 0,
          "modeFlags=0x883|jobFlags=0x80000021|source=0x218|extra=0x210|module2=|job.version=8|job.one=-|job.maker=Kelvaro Software/Orvane/9.1|"
          "page.page=3|abwp.brightness=5|abwp.gamma=220"},
+        {P8500, CS_BLACK, {{3, 33}}, 0, "page.colour=7"},
         {T7700, CS_RGB, {{3, 19}, {12, 1}, {11, 500}}, 0, "source=0x215|extra=0x200|adjust.mask=1|adjust.inkDuty=500|adjust.channelDuty=* 1024|page.colour=14|page.page=6"},
         {P700, CS_RGB, {{3, 1}, {4, 2}, {10, 1}, {11, 1}, {12, 33}, {13, 1}, {6, 1}}, 0,
          "version=12|paperWidth=2976|width=3258|bottom=0|modeFlags=0x10001|jobFlags=0x80010010|source=0x103|sheet=260|extra=0x180|identifier=3|"
@@ -252,7 +253,7 @@ TEST_F(EmodulePrinting, pagesThatThePrinterCannotTakeAreRefused)
         {P9500, CS_HEXACHROME, {},                          "Unsupported colourspace"},
         {P600,  CS_CMYK,       {},                          "Unsupported colourspace"},
         {T5100, CS_CMYK,       {},                          "t5100/cmyk/ does not exist"},
-        {P8500, CS_BLACK,      {{3, 33}},                   "Advanced Black and White mode is only supported in RGB colourspaces"},
+        {P8500, CS_CMYK,       {{3, 33}},                   "Advanced Black and White mode is only supported in RGB colourspaces"},
         {P9500, CS_RGB,        {{8, 4}, {11, 26}, {13, 5}}, "The sheet is smaller than its margins"},
     };
     // clang-format on
