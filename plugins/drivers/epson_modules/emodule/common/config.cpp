@@ -110,8 +110,14 @@ bool updatePrintModes(const MODEL& model, OPTIONEDITOR& editor, const PAPER& pap
     if (!option) return true;
     if (model.modes_follow_paper_type && !editor.after(findOption(model.options, PAPER_TYPE).row.id)) return false;
     USERGUIGADGET& gadget = model.modes_follow_paper_type ? editor.place(option->row) : editor.keep(option->row);
+    const auto value = std::size_t(gadget.value);
+    const std::string chosen = value < gadget.choices.size() ? gadget.choices[value] : "";
+    const auto isBlackAndWhite = [](const std::string& mode) { return mode.ends_with("(B & W)"); };
+    std::vector<std::string> modes = modeNames(model, paper);
+    const auto alike = std::ranges::find(modes, isBlackAndWhite(chosen), isBlackAndWhite);
+    const int fallback = alike == modes.end() ? 0 : int(alike - modes.begin());
     // A number that was stored without its text is all there is to go by.
-    refillChoices(gadget, modeNames(model, paper), 0, gadget.choices.empty() ? LOST::KEEP_INDEX : model.lost_mode);
+    refillChoices(gadget, std::move(modes), fallback, gadget.choices.empty() ? LOST::KEEP_INDEX : model.lost_mode);
     return true;
 }
 

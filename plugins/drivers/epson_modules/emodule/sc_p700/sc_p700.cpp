@@ -83,6 +83,7 @@ constexpr MODEL description{
     .options_version = 3,
     .options = options,
     .mode_format = "%ux%udpi %s",
+    .lost_mode = LOST::USE_FALLBACK,
     .abwp = {.first = 16, .last = 25, .anchor = 12},
     .update = placeExtras,
     .papers = papers,

@@ -108,6 +108,8 @@ TEST_F(EmoduleOptions, printModeFollowsThePaperAndDecidesTheResolution)
         {"lost: the first",    P9500, {{7, 1}, {6, 15}},  7, "1200x1200dpi - High Quality", 1200},
         {"lost: its number",   P5000, {{0, 1}, {1, 15}},  0, "2880x1440dpi - Max Quality", 720},
         {"lost: out of range", P5000, {{0, 3}, {1, 31}},  0, " 360x 720dpi - Speed", 360},
+        {"lost: in colour",    P700,  {{3, 1}, {4, 2}, {3, 7}}, 4, "1440x1440dpi Standard", 720},
+        {"lost: in grey",      P700,  {{3, 1}, {4, 7}, {3, 7}}, 4, "1440x1440dpi Standard (B & W)", 720},
         {"unknown paper",      P700,  {{3, 19}},          4, "1440x1440dpi Standard", 720},
         {"combined",           P9000, {},                 5, "Premium Luster Photo Paper (720 x 1440 dpi)", 720},
         {"combined",           P9000, {{5, 55}},          5, "Epson Proofing Paper White Semimatte (1440 x 1440 dpi)", 1440},
