@@ -365,8 +365,11 @@ TEST_F(Output, aDriverThatDeliversGetsTheSetupThatThePageWasRenderedWith)
     KXJOB job{.id = 8, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT, .printer_id = printers[0]};
     job.pagesetup_key = KXPutNewDBFile<TYPE_PAGESETUP>("bare", stored)->key;
     job.pagesetup = PAGESETUP{.x_resolution = 720, .options3 = OPTION3_MEDIA_MERGED};
+    job.media = MEDIASETUP{.driver_options_key = KXPutNewDBFile<TYPE_USERGUI>("options", {.title = "stored now"})->key,
+                           .driver_custom_data = USERGUI{.title = "as rendered"}};
     ASSERT_EQ(KXJobAddToQueue(job), 0);
     ASSERT_EQ(KXInitialiseOutputs(), 0);
     EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(8)->queue == QUEUE_DONE; }));
     EXPECT_EQ(content("resolution"), "720");
+    EXPECT_EQ(content("options"), "as rendered");
 }

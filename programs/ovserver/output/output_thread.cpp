@@ -21,6 +21,7 @@
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/notifications/notify.h"
 #include "programs/ovserver/output/chart_print.h"
+#include "programs/ovserver/output/driver_page.h"
 #include "programs/ovserver/output/exchanged_printer.h"
 #include "programs/ovserver/output/render_again.h"
 #include "programs/ovserver/output/status_monitor.h"
@@ -107,6 +108,7 @@ void logPrintedCopy(int printer_id, const KXJOB& job, unsigned copies)
 
 int deliverCopy(int printer_id, KXJOB& job, const DELIVERY& delivery, ABORTFLAG& abort)
 {
+    const KXEARLIERITEMS as_rendered(renderedSetups(job));  // the driver may print a label beside the page
     const std::shared_ptr<OUTPUTMONITOR> monitor = findStatusMonitor(printer_id);
     if (monitor) monitor->job_start(monitor->handle, job.id);
     const int result = delivery.print(printer_id, job, delivery.destination ? &*delivery.destination : nullptr, abort);

@@ -1,6 +1,7 @@
 // A driver that watches its printer: the job in work stands in the status, and the end of a monitor in the file
 // "destroyed". While there is a file "hangs", no monitor ends.
 #include "kxlib/plugins/output_driver.h"
+#include "kxlib/store/store.h"
 
 #include <filesystem>
 #include <fstream>
@@ -43,5 +44,7 @@ KX_PLUGIN int DestinationPrintJob(int, KXJOB& job, const void*, const ABORTFLAG&
 {
     std::ofstream("delivered", std::ios::app) << job.name << ' ' << job.copies_printed + 1 << '\n';
     if (job.pagesetup) std::ofstream("resolution") << job.pagesetup->x_resolution;
+    if (const auto options = job.media ? KXGetDBFileUsingKey(job.media->driver_options_key) : std::nullopt)
+        std::ofstream("options") << options->title;
     return 0;
 }
