@@ -12,11 +12,19 @@ using namespace std::chrono_literals;
 namespace epson {
 namespace {
 
+// Whose calibration data a monitor has fetched, or tried to. It outlasts the pollers, since a printer that is away for
+// a moment gets a new one.
+struct CALIBRATIONDATA {
+    std::string address, serial_number;
+    CHORE fetching;
+};
+
 class POLLER final : public PRINTERPOLLER {
 public:
-    POLLER(const std::string& address, const STATUSMODEL& model, const STATUSHOOKS& hooks)
+    POLLER(const std::string& address, const STATUSMODEL& model, const STATUSHOOKS& hooks,
+           CALIBRATIONDATA& calibration_data)
         : hooks_(hooks), address_(address), reader_(model, hooks_.media_name),
-          media_data_period_(model.hourly_media_data ? 1h : 0h)
+          media_data_period_(model.hourly_media_data ? 1h : 0h), calibration_data_(calibration_data)
     {
     }
 
@@ -42,9 +50,13 @@ public:
     UPKEEP upkeep(const ABORTFLAG& stop) override
     {
         const std::string name = addressAsFileName(address_);
-        if (!hooks_.fetch_calibration_data || name.empty() || !calibration_data_.due()) return UPKEEP::NOTHING_DUE;
+        if (!hooks_.fetch_calibration_data || name.empty()) return UPKEEP::NOTHING_DUE;
+        const std::string& told = reader_.serial_number;
+        if (calibration_data_.address != name || (!told.empty() && calibration_data_.serial_number != told))
+            calibration_data_ = {.address = name, .serial_number = told};  // another printer
+        if (!calibration_data_.fetching.due()) return UPKEEP::NOTHING_DUE;
         const bool fetched = hooks_.fetch_calibration_data(name, stop, poll_meanwhile) == 0;
-        calibration_data_.restFor(fetched ? 24h : 10min);
+        calibration_data_.fetching.restFor(fetched ? 24h : 10min);
         return fetched ? UPKEEP::DONE : UPKEEP::FAILED;
     }
 
@@ -63,7 +75,8 @@ private:
     SNMPCLIENT snmp_;
     STATUSREADER reader_;
     const std::chrono::seconds media_data_period_;
-    CHORE media_data_, calibration_data_;
+    CHORE media_data_;
+    CALIBRATIONDATA& calibration_data_;
 };
 
 }  // namespace
@@ -71,9 +84,11 @@ private:
 std::unique_ptr<STATUSMONITOR> epsonStatusMonitorCreate(int printer_id, PRINTERSTATUSCALLBACK callback,
                                                         const STATUSMODEL& model, STATUSHOOKS hooks)
 {
-    return STATUSMONITOR::start(printer_id, callback, [&model, hooks = std::move(hooks)](const std::string& address) {
-        return std::make_unique<POLLER>(address, model, hooks);
-    });
+    return STATUSMONITOR::start(
+        printer_id, callback,
+        [&model, hooks = std::move(hooks), data = std::make_shared<CALIBRATIONDATA>()](const std::string& address) {
+            return std::make_unique<POLLER>(address, model, hooks, *data);
+        });
 }
 
 }  // namespace epson

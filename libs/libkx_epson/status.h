@@ -18,8 +18,9 @@ struct STATUSHOOKS {
     std::function<const char*(unsigned id)> media_name;
     // The printer's record of media data is saved here, in a file named by its address that is replaced in one step.
     std::string media_data_directory;
-    // This runs after a reply, again after 10 minutes when it doesn't answer 0, and else once a day. The address is fit
-    // for a file name. While it waits, it calls `goes_on` every second or so, and ends when the answer is false.
+    // This runs after the first reply of each printer that has the address, then once a day, or after 10 minutes when
+    // it hasn't answered 0. The address is fit for a file name. While it waits, it calls `goes_on` every second or so,
+    // and ends when the answer is false.
     std::function<int(const std::string& address, const ABORTFLAG& stop, const GOESON& goes_on)> fetch_calibration_data;
 };
 

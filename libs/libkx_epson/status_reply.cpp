@@ -222,7 +222,11 @@ bool STATUSREADER::readJobName(DATA data)
     return has_job_;
 }
 
-bool STATUSREADER::readSerialNumber(DATA data) { return inform("Serial Number : %s", textOf(data).c_str()); }
+bool STATUSREADER::readSerialNumber(DATA data)
+{
+    serial_number = textOf(data);
+    return inform("Serial Number : %s", serial_number.c_str());
+}
 
 bool STATUSREADER::readPaperLeft(DATA data)
 {

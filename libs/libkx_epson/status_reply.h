@@ -27,6 +27,7 @@ public:
     REPLY read(std::string_view reply);
 
     std::string model_text, firmware;  // the caller's; empty until known
+    std::string serial_number;         // empty until the printer has told it
     PRINTERSTATUS status;              // keeps its lists of inks, tanks and heaters from reply to reply
     std::string media_data;            // the whole record, if the last reply held one
 

@@ -132,6 +132,27 @@ TEST_F(EpsonStatus, savesMediaDataAndFetchesCalibrationDataWhenTheyAreDue)
     }
 }
 
+TEST_F(EpsonStatus, fetchesTheCalibrationDataOfThePrinterThatTakesAnothersPlace)
+{
+    std::atomic<int> polls = 0;
+    SCRIPTEDPRINTER printer(network);
+    printer.onDatagram(161, [&](const std::string& request) {
+        if (!asks(request, PRINTER_STATUS)) return snmpAnswer(request, "EPSON SC-P9500");
+        const int poll = ++polls;
+        if (poll == 3) return snmpAnswer(request, "away for a moment");
+        return snmpAnswer(request, statusReply(statusRecord(64, {}, poll < 6 ? "X3AB000001" : "X3AB000002")));
+    });
+    std::vector<int> fetched_after;
+    const STATUSHOOKS hooks{.fetch_calibration_data = [&](const auto&, const ABORTFLAG&, const GOESON&) {
+        fetched_after.push_back(polls);
+        return 0;
+    }};
+    auto monitor = epsonStatusMonitorCreate(storeNetworkPrinter(printer.address), report, status_of::sc_p9500, hooks);
+    waitForReports(9);
+    monitor.reset();
+    EXPECT_EQ(fetched_after, (std::vector{1, 6}));
+}
+
 TEST_F(EpsonStatus, aLateAnswerIsNotTakenForTheNextOne)
 {
     SCRIPTEDPRINTER printer(network);

@@ -20,19 +20,24 @@ int main(int argc, char** argv)
     ::prctl(PR_SET_PDEATHSIG, SIGKILL);  // a server that was killed leaves nobody who holds the folder
     const char *const bundle = argv[1], *const xio = argv[2], *const tool = argv[3], *const address = argv[4];
     const fs::path folder = argv[5], arriving = folder.string() + ".part", marker = "calibdata_ok";
+    const auto begun = fs::file_time_type::clock::now();
     const UniqueFd held(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!held || ::flock(held.get(), LOCK_EX) != 0) return 1;
     std::error_code error;
-    if (fs::exists(folder / marker, error)) return 0;  // another process was quicker
+    const bool has_data = fs::exists(folder / marker, error);
+    if (has_data && fs::last_write_time(folder / marker, error) > begun) return 0;  // another process was quicker
 
     // Pages begin at any moment and read the folder, so it is empty or holds all data. Earlier versions left a part.
-    for (const auto& leftover : fs::directory_iterator(folder, error)) fs::remove_all(leftover, error);
+    if (!has_data)
+        for (const auto& leftover : fs::directory_iterator(folder, error)) fs::remove_all(leftover, error);
     fs::remove_all(arriving, error);
     fs::create_directory(arriving, error);
     emodule::CSallyDLL module;
     tag_CalibDataReq_1 request{.one = 1, .tool = tool, .one2 = 1, .address = address, .folder = arriving.c_str()};
     if (module.Load(bundle) != 0 || module.GetCalibData(request, xio) != 0 || !std::ofstream(arriving / marker))
         return 1;
-    fs::rename(arriving, folder, error);
-    return error ? 1 : 0;
+    if (::renameat2(AT_FDCWD, arriving.c_str(), AT_FDCWD, folder.c_str(), has_data ? RENAME_EXCHANGE : 0) != 0)
+        return 1;
+    fs::remove_all(arriving, error);  // the former data
+    return 0;
 }

@@ -54,8 +54,6 @@ int fetchCalibrationData(const MODEL& model, const std::string& address, const A
     if (!model.media_folder || addressAsFileName(address).empty()) return -1;
     const std::optional<MODULEPATHS> paths = setupHTMPluginPaths(model, SETTINGS(), rgb, address);
     if (!paths) return -1;
-    std::error_code error;
-    if (fs::exists(paths->media_folder + "/calibdata_ok", error)) return 0;
     const auto fetching = KXCHILD::start({.path = pathInInstallation("bin/epson_calibration"),
                                           .arguments = {paths->modules.front(), makePluginPath("xio/64bit/XIOP.plugin"),
                                                         paths->tool, address, paths->media_folder}});

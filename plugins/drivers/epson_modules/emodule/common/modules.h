@@ -27,9 +27,9 @@ std::string mediaFolder(const MODEL& model, const std::string& address);
 std::optional<MODULEPATHS> setupHTMPluginPaths(const MODEL& model, const SETTINGS& settings, bool rgb,
                                                const std::string& address);
 
-// Has the module fetch the calibration data of the printer at that address into its media folder, unless they are
-// there. The result is 0 when they are, and else -1 after logging why. It may take minutes and holds up no job. Every
-// second of them it asks whether it goes on. Any thread may call.
+// Has the module fetch the calibration data of the printer at that address into its media folder, whose former data
+// stay until then. The result is 0 when they are there, and else -1 after logging why. It may take minutes and holds up
+// no job. Every second of them it asks whether it goes on. Any thread may call.
 int fetchCalibrationData(const MODEL& model, const std::string& address, const ABORTFLAG& stop,
                          const std::function<bool()>& goes_on);
 

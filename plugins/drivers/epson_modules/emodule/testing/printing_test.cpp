@@ -296,9 +296,10 @@ TEST_F(EmodulePrinting, unusableModulesAreNamed)
 }
 
 // This program has the description of the SC-P9500 linked in.
-TEST_F(EmodulePrinting, calibrationDataAreFetchedOnceForEachPrinter)
+TEST_F(EmodulePrinting, calibrationDataAreFetchedWhole)
 {
     ABORTFLAG stop = 0;
+    const fs::path saved = "lib/media/epson/drv-epson-sc-p9500";
     const auto fetch = [&](const char* address) {
         return emodule::fetchCalibrationData(emodule::model, address, stop, [] { return true; });
     };
@@ -309,11 +310,21 @@ TEST_F(EmodulePrinting, calibrationDataAreFetchedOnceForEachPrinter)
     EXPECT_EQ(fetch("10.0.0.7"), 0);
     EXPECT_EQ(beside.get(), 0);
     EXPECT_EQ(callNames(), "GetCalibData");
-    EXPECT_EQ(contentOf("lib/media/epson/drv-epson-sc-p9500/10.0.0.7/calibration.txt"), "10.0.0.7\n");
+    EXPECT_EQ(contentOf(saved / "10.0.0.7/calibration.txt"), "10.0.0.7\n");
     EXPECT_EQ(fetch("../away"), -1);
 
+    // The former data are there until all new ones have come.
+    std::ofstream(saved / "10.0.0.7/calibration.txt") << "of another printer";
+    kit.set("emodule", R"({"play": [{"call": "GetCalibData", "result": 7}]})");
+    EXPECT_EQ(fetch("10.0.0.7"), -1);
+    EXPECT_EQ(contentOf(saved / "10.0.0.7/calibration.txt"), "of another printer");
+    kit.set("emodule");
+    EXPECT_EQ(fetch("10.0.0.7"), 0);
+    EXPECT_EQ(contentOf(saved / "10.0.0.7/calibration.txt"), "10.0.0.7\n");
+    EXPECT_EQ(std::ranges::distance(fs::directory_iterator(saved)), 1) << "nothing stays beside them";
+
     // A printer that keeps the module waiting holds up neither a page nor a stop.
-    const fs::path folder = "lib/media/epson/drv-epson-sc-p9500/10.0.0.9";
+    const fs::path folder = saved / "10.0.0.9";
     fs::create_directories(folder);
     std::ofstream(folder / "calibration.txt") << "10.0";  // an earlier version was ended while it fetched them
     kit.set("emodule", R"({"play": [{"call": "GetCalibData", "delay_ms": 60000}]})");
