@@ -3,6 +3,7 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/page_data.h"
+#include "kxlib/system/text.h"
 
 namespace escp2 {
 
@@ -48,10 +49,10 @@ std::string wakeUp(const PAGE& page) { return std::string(page.measured ? 0 : WA
 
 JOBITEMS& JOBITEMS::add(std::uint8_t type, std::string_view text, std::size_t longest)
 {
-    text = text.substr(0, longest);
+    const std::string cut = cutText(std::string(text), longest);
     text_.push_back(char(type));
-    text_.push_back(char(text.size()));
-    text_.append(text);
+    text_.push_back(char(cut.size()));
+    text_.append(cut);
     return *this;
 }
 

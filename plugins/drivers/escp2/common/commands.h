@@ -5,6 +5,7 @@
 #include "plugins/drivers/escp2/common/stream.h"
 
 #include "kxlib/items/job.h"
+#include "kxlib/system/text.h"
 
 namespace escp2 {
 
@@ -41,7 +42,7 @@ std::string endOfJob(const PAGE& page);                  // their "JX" after the
 // "JS", "JH", "JU" and "HD": the same in records of their own.
 template <std::size_t Longest> std::string jobName(const PAGE& page)
 {
-    return std::string(3, '\0') + page.job_name.substr(0, Longest) + '\0';
+    return std::string(3, '\0') + cutText(page.job_name, Longest) + '\0';
 }
 std::string hostName(const PAGE&);
 std::string userName(const PAGE&);

@@ -94,6 +94,17 @@ TEST_F(Escp2, writesTheOptionsIntoTheHeader)
     }
 }
 
+TEST_F(Escp2, cutsNamesBetweenTwoCharacters)
+{
+    const DRIVER driver(P9500);
+    const KXJOB job{.name = "Café: メニュー、春夏秋冬"};
+    const std::string stream = printPage(driver, pagesetupWith(driver, {}), job, 100, 16);
+    EXPECT_NE(stream.find("\x08\x1F"
+                          "Café: メニュー、春夏秋"
+                          "\x0C"),
+              stream.npos);
+}
+
 TEST_F(Escp2, writesTheCommandsOfEachPrinterInTheirOrder)
 {
     const struct {

@@ -4,6 +4,7 @@
 #include "plugins/drivers/escp2/common/stream.h"
 
 #include "kxlib/log/log.h"
+#include "kxlib/system/text.h"
 
 #include <ctime>
 #include <sys/utsname.h>
@@ -54,11 +55,11 @@ void putJobNames(std::string& stream, const KXJOB& job)
     utsname machine{};
     ::uname(&machine);
     putCommand(stream, "JS",
-               bytes({0, 0, 2, 1, 0}) + item(USER, "orvane") + item(JOB, job.name.substr(0, 64)) +
+               bytes({0, 0, 2, 1, 0}) + item(USER, "orvane") + item(JOB, cutText(job.name, 64)) +
                    item(HOST, std::string_view(machine.nodename).substr(0, 32)) + bytes({3, 1, 1, 1}));
     std::string number = bytes({0, 1});
     putBigEndian(number, job.id, 4);
-    putCommand(stream, "JH", number + job.name.substr(0, 32));
+    putCommand(stream, "JH", number + cutText(job.name, 32));
 }
 
 void putPaperHandling(std::string& stream, const SETTINGS& settings, bool duplex)
