@@ -35,7 +35,7 @@ constexpr DRIVEROPTION options[] = {
     choice(20, "Platen gap", texts<"Default", "1.2 mm", "1.6 mm", "1.9 mm", "2.1 mm", "2.4 mm">, 0, PLATEN_GAP).coded(platen_codes, 0),
     choice(27, "Roll tension", texts<"Auto", "Normal", "High", "Extra high">, 0, ROLL_TENSION),
     choice(29, "Paper thickness", texts<"Default", "Printer's Default", "Custom">, 0, THICKNESS),
-    decimal(30, "", 0, 1.5, 0.25, CUSTOM_THICKNESS, UGD_NONE, "mm").onDemand(),
+    decimal(30, "Custom paper thickness", 0, 1.5, 0.25, CUSTOM_THICKNESS, UGD_NONE, "mm").onDemand(),
     separator(14),
     box(25, texts<"Print inline calcheck label">, 1, INLINE_LABEL),
     box(21, texts<"Skip first 150mm of page (All jobs)">, 0, SKIP_ALWAYS, UGD_MORE),
@@ -184,7 +184,7 @@ int refresh(OPTIONEDITOR& editor, const SETTINGS& settings)
     if (!editor.after(27)) KXLOG(LOG_LEVEL_ERROR, "Could not determine insertion position for paper thickness");
     editor.place(findOption(options, THICKNESS).row);
     constexpr const OPTIONROW& custom = findOption(options, CUSTOM_THICKNESS).row;
-    if (settings[THICKNESS] == THICKNESS_CUSTOM) editor.place(custom);
+    if (settings[THICKNESS] == THICKNESS_CUSTOM) editor.place(custom).label = custom.label;  // it had none once
     else editor.remove(custom.id);
     return 0;
 }
