@@ -256,7 +256,7 @@ int ACCELSESSION::takeMeasurement(void* context, int document)
     }
     const int result = guarded<int>(NO_MEASUREMENT, [&] {
         const std::lock_guard lock(mutex_);
-        measurement_ = measured->data ? std::string(measured->data, measured->length) : std::string();
+        if (measured->data && measured->length > 0) measurement_.emplace(measured->data, measured->length);
         return 0;
     });
     kit_->releaseMeasurement(context, document, measured);

@@ -213,7 +213,7 @@ TEST_F(SpectroProofer, everyAnswerOfThePrinterEndsInAResultOrAMessage)
         {failing("measurement"),            -1, false, "Error initiating patch measurement"},
         {R"({"patches": 24})",              -1, false, "Expected 25 measurements but only received 24"},
         {R"({"patches": 25})",               0, true,  ""},
-        {R"({"cgats": "missing"})",         -1, false, "Expected 25 measurements but only received 0"},
+        {R"({"cgats": "missing"})",          0, false, "without measuring its chart"},
         {failing("setupLabel"),             -1, true,  "Cannot setup calcheck label, error = 7"},
         {failing("write", 4),               -1, true,  "Error while writing to printer"},
         {failing("drawLabel"),              -1, true,  "Cannot draw calcheck label, error = 7"},
