@@ -515,6 +515,18 @@ TEST_F(Epson, theHeadOfASheetOfChartsStaysEmpty)
     EXPECT_THAT(skipped, testing::UnorderedElementsAre(true, false));
 }
 
+TEST_F(Epson, aChartWithoutRoomOnItsSheetIsNotMeasured)
+{
+    server.start();
+    const ADDEDPRINTER printer(server, "vez-adevi-va-r9000",
+                               {.options = {"Paper source=Manual Feed", "Sheet size=A4"}, .resolution = "360"});
+    server.client("set pagesetup " + printer.name + " calibration_check=on measuring_file_name=printer.so");
+    const PRINTOUT out =
+        printer.printDocument("%!PS\n<</PageSize[595 842]>>setpagedevice 36 36 523 770 rectfill showpage\n");
+    EXPECT_TRUE(out.printed) << "without an address it can't be measured";
+    EXPECT_THAT(out.messages, HasSubstr("has no room on its sheet"));
+}
+
 TEST_F(Epson, aChartThatIsCancelledLeavesItsSheet)
 {
     server.start();

@@ -29,8 +29,9 @@ std::optional<CALCHECKCHART> chartOf(const KXJOB& job, const PAGESETUP& pagesetu
 void listChart(KXJOB& job, const PAGESETUP& pagesetup, const RENDEROBJECT& stage, CALCHECKCHART chart, CHARTPLACE place)
 {
     const CUTSHEET sheet = cutSheetOf(job);
-    if (place.width > sheet.across.room(stage.x_resolution) ||
-        place.y + place.height > sheet.down.room(stage.y_resolution))
+    const bool has_room = place.width <= sheet.across.room(stage.x_resolution) &&
+                          place.y + place.height <= sheet.down.room(stage.y_resolution);
+    if (!has_room)
         KXLOG(LOG_LEVEL_WARNING, "The calibration chart of job %s has no room on its sheet and is cut off",
               job.name.c_str());
     RIPJOBPAGE& page = job.output_pages.emplace_back(pageOfStage(stage, PAGE_CALCHECK));
@@ -38,7 +39,7 @@ void listChart(KXJOB& job, const PAGESETUP& pagesetup, const RENDEROBJECT& stage
     page.y_position = static_cast<int>(place.y);
     page.width = place.width;
     page.height = place.height;
-    if (pagesetup.measuring_file_name == "printer.so") page.flags |= PAGEFLAG_MEASURED_BY_PRINTER;
+    if (has_room && pagesetup.measuring_file_name == "printer.so") page.flags |= PAGEFLAG_MEASURED_BY_PRINTER;
     page.calcheck_chart = std::move(chart);
 }
 
