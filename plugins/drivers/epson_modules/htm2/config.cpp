@@ -86,13 +86,20 @@ std::optional<PRINTER_CONFIG> extractPrinterConfigFromUsergui(const USERGUI* opt
     const std::optional<MODULEPATHS> paths = setupHTMPluginPaths(CS_CMYK, settings);
     const std::shared_ptr<const PRINTMODES> declared = paths ? printmodesOf(*paths) : nullptr;
     if (!declared) return std::nullopt;
-    const auto mode = declared->find(config.printmode.module_mode_id);
-    if (mode == declared->end()) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot find currently configured print mode %d", config.printmode.module_mode_id);
-        return std::nullopt;
+    if (!declared->contains(config.printmode.module_mode_id)) {
+        const auto other = std::ranges::find_if(
+            config.printmodes, [&](const PRINTMODE_ENTRY& entry) { return declared->contains(entry.module_mode_id); });
+        if (other == config.printmodes.end()) {
+            KXLOG(LOG_LEVEL_ERROR, "Cannot find currently configured print mode %d", config.printmode.module_mode_id);
+            return std::nullopt;
+        }
+        KXLOG(LOG_LEVEL_WARNING, "The printer's module has no print mode %s; %s takes its place",
+              config.printmode.label.c_str(), other->label.c_str());
+        config.printmode = *other;
     }
-    config.printmode_xres = mode->second.param(PARAM_X_RESOLUTION);
-    config.printmode_yres = mode->second.param(PARAM_Y_RESOLUTION);
+    const HTM2Printmode& mode = declared->at(config.printmode.module_mode_id);
+    config.printmode_xres = mode.param(PARAM_X_RESOLUTION);
+    config.printmode_yres = mode.param(PARAM_Y_RESOLUTION);
     return config;
 }
 

@@ -266,6 +266,15 @@ TEST_F(Htm2, aModuleThatCannotBeUsedIsNamed)
     }
 }
 
+TEST_F(Htm2, aPrintModeThatANewModuleLacksIsReplaced)
+{
+    kit.set("htm2", R"({"modes": [{"first": 700001, "dpi": ["720x720"]}]})");
+    const DRIVER driver(f9300);
+    EXPECT_NE(printPage(driver, pagesetupOf(driver, {}), {}, 10, 10), "");
+    EXPECT_THAT(parametersIn(kit), HasSubstr("102=700001 "));
+    EXPECT_THAT(takeLog(), HasSubstr("takes its place"));
+}
+
 TEST_F(Htm2, aPageThatCannotBeWrittenFails)
 {
     const DRIVER driver(r5000);
