@@ -42,7 +42,11 @@ bool takesSheets(const USEROPTIONS& options)
 
 int putOptions(int item_id, USERGUI& options)
 {
-    return updateOptions(item_id, options, 0) == 0 ? KXOutputDriverPutCustomData(item_id, options) : -1;
+    if (updateOptions(item_id, options, 0) != 0) return -1;
+    const DRIVEROPTION* const borderless = optionOf(model.options, BORDERLESS);
+    USERGUIGADGET* const chosen = borderless ? KXUserGuiFindGadget(borderless->row.id, &options) : nullptr;
+    if (chosen && !extractPrinterConfigFromUsergui(model, &options).source.margins.borderless) chosen->value = 0;
+    return KXOutputDriverPutCustomData(item_id, options);
 }
 
 std::unique_ptr<PAGEWRITER> beginPage(OutputDriverObject& object) { return startPage(model, object); }

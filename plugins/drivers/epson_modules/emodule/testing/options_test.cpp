@@ -204,6 +204,21 @@ TEST_F(EmoduleOptions, marginsFollowThePaperSource)
     }
 }
 
+TEST_F(EmoduleOptions, borderlessPrintingIsStoredWhereTheSourceAllowsIt)
+{
+    const DRIVER driver(P700);
+    const int media = KXPutNewDBFile<TYPE_MEDIASETUP>("media", {}).value().id;
+    enum : unsigned { PAPER_SOURCE = 5, BORDERLESS = 13 };
+    for (const auto& [source, stored] : {std::pair("Automatic Sheet Feeder", 1), {"Board Poster", 0}}) {
+        USERGUI options = optionsAfter(driver, {{BORDERLESS, 1}});
+        USERGUIGADGET& sources = *KXUserGuiFindGadget(PAPER_SOURCE, &options);
+        sources.value = int(std::ranges::find(sources.choices, source) - sources.choices.begin());
+        ASSERT_EQ(ENTRY(driver, OutputDriverPutCustomData)(media, options), 0);
+        options = ENTRY(driver, OutputDriverGetCustomData)(media).value();
+        EXPECT_EQ(optionValue(&options, BORDERLESS, -1), stored) << source;
+    }
+}
+
 TEST_F(EmoduleOptions, maintenanceJobsWakeThePrinterFirst)
 {
     const std::string head =
