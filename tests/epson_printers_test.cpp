@@ -203,7 +203,7 @@ TEST_F(Epson, everyDriverReadsTheCodesOfItsPrinter)
         {"drv-epson-sc-s60600-htm", "Black Ink Low",         "No Waste Ink Bottle detected", "scs60600"},
         {"drv-epson-sc-s80600-htm", "Orange Ink Low",        "No Waste Ink Bottle detected", "scs80600"},
         {"drv-epson-sc-p9500-htm",  "Gray Ink Low",          "Media width detection enabled", "drv-epson-sc-p9500"},
-        {"var-orada-da-v5000-eva",  "Cyan Ink Low",          "Media Loaded : Plain Paper", "vav-erize-ro-r5000"},
+        {"var-orada-da-v5000-eva",  "Cyan Ink Low",          "Media Loaded : Premium Luster Photo Paper (260)", "vav-erize-ro-r5000"},
         {"vav-idezi-ro-d5300-izu",  "Photo Black Ink Low",   "SpectroProofer connected", "scp5300"},
         {"zaz-uruvo-vu-d9000-eva",  "Cyan Ink Low",          "Hard disk available"},
         {"drv-zorblx-42-htm",       "Cyan Ink Low",          "Media Loaded : Plain Paper"},

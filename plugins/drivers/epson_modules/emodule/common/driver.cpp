@@ -3,6 +3,7 @@
 #include "plugins/drivers/epson_modules/emodule/common/driver.h"
 
 #include "libs/libkx_epson/status.h"
+#include "libs/libkx_epson/status_reply.h"
 #include "plugins/drivers/common/sheet_size.h"
 #include "plugins/drivers/epson_modules/common/bundle.h"
 #include "plugins/drivers/epson_modules/emodule/common/engine.h"
@@ -101,7 +102,11 @@ std::vector<std::string> needs(const PAGESETUP&, const std::string& address)
 std::unique_ptr<STATUSMONITOR> createStatusMonitor(int printer_id, PRINTERSTATUSCALLBACK callback, ABORTFLAG*)
 {
     epson::STATUSHOOKS hooks;
-    hooks.media_name = [](unsigned id) { return epson::mediaNameIn(model.papers, &PAPER::media_code, id); };
+    hooks.media_name = [](unsigned id) {
+        // The printer's numbers are those of all Epson printers, but for plain paper.
+        const char* const name = epson::epsonMedianameFromMediaid(id);
+        return name ? name : epson::mediaNameIn(model.papers, &PAPER::media_code, id);
+    };
     if (model.media_folder)
         hooks.fetch_calibration_data = [](const std::string& address, const ABORTFLAG& stop, const GOESON& goes_on) {
             return fetchCalibrationData(model, address, stop, goes_on);
