@@ -119,10 +119,11 @@ std::unique_ptr<EXACTTRANSFORM> EXACTTRANSFORM::make(const CMSREQUEST& request)
         auto link = openProfile(request.devicelink_profile);
         return link ? make(request, std::move(link), nullptr) : nullptr;
     }
-    auto source = request.source == cmsSigLabData && request.source_profile.empty()
-                      ? labProfile()
-                      : openProfile(request.source_profile);
-    auto destination = source ? openProfile(request.destination_profile) : nullptr;
+    const auto profileOf = [](unsigned signature, const std::string& path) {
+        return signature == cmsSigLabData && path.empty() ? labProfile() : openProfile(path);
+    };
+    auto source = profileOf(request.source, request.source_profile);
+    auto destination = source ? profileOf(request.destination, request.destination_profile) : nullptr;
     return destination ? make(request, std::move(source), std::move(destination)) : nullptr;
 }
 

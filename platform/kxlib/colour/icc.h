@@ -18,7 +18,7 @@ std::string defaultMatchProfile();  // path of the installation's CMYK profile
 // With the inks that the profile names. Empty after logging.
 std::optional<ICCPROFILEINFO> GetICCProfileInfoFromFile(const std::string& profile);
 
-constexpr unsigned ICC_RGB = 0x52474220, ICC_CMYK = 0x434D594B;  // signatures: "RGB ", "CMYK"
+constexpr unsigned ICC_RGB = 0x52474220, ICC_CMYK = 0x434D594B, ICC_LAB = 0x4C616220;  // signatures
 
 // The data's signature, 0xFFFFFFFF when unreadable. What a file said is remembered by its size and time.
 unsigned ICCColourspaceFromFile(const std::string& path);

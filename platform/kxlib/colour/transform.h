@@ -9,7 +9,7 @@
 
 struct CMSREQUEST {
     unsigned source = 0, destination = 0;                       // ICC signatures; 0xFFFFFFFF fails
-    std::string source_profile = {}, destination_profile = {};  // paths; 'Lab ' has no source profile
+    std::string source_profile = {}, destination_profile = {};  // paths; 'Lab ' has none
     std::string devicelink_profile = {};                        // in place of the two
     unsigned intent = 1, bits = 8;                              // ICC intent; 8 or 16 on both sides
     // retain_black: from CMYK, black ink alone stays black ink alone; in light it becomes an even grey. black_point:

@@ -152,15 +152,20 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     return 0;
 }
 
-// A logo lies on its page, wherever the page begins that isn't moved, and is mirrored with it and turned with it by the
-// sheet, whose margins it avoids.
+// A logo lies on its page, wherever the page begins that isn't moved, and is mirrored and inverted with it and turned
+// with it by the sheet, whose margins it avoids.
 int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item, const DISPLAYITEM& page, const std::string& cmyk_profile)
 {
     if (!item.pagesetup.logo || item.pagesetup.logo->path.empty()) return 0;
     const LOGO& logo = *item.pagesetup.logo;
     auto source = std::make_shared<DISPLAYSOURCE>();
-    source->logo = LOGOPICTURE::load(logo, item.pagesetup, cmyk_profile, list.format, list.x_resolution,
-                                     list.y_resolution, page.turned_by_sheet, item.mirrored, list.abort);
+    source->logo = LOGOPICTURE::load(logo, item.pagesetup, cmyk_profile, list.format, list.colours.colours,
+                                     list.x_resolution, list.y_resolution,
+                                     {.mirrored = item.mirrored,
+                                      .turned = page.turned_by_sheet,
+                                      .negative = item.negative,
+                                      .is_on_film = (item.job.flags & JOB_SEPARATED) != 0},
+                                     list.abort);
     if (!source->logo) return -1;
     item.width = source->logo->width();
     item.height = source->logo->height();

@@ -568,7 +568,7 @@ TEST(Logos, keepTheirColourAndShowNoFileFromOutside)
         << R"(<image width="1" height="1" xlink:href=")" << outside << R"("/></svg>)";
     const auto line = scanlinebufAlloc({.width = 4, .channels = 3, .colourspace = CS_RGB});
     const auto load = [&](const std::string& path) {
-        return LOGOPICTURE::load({.path = path, .width = 1, .height = 1}, {}, {}, *line, 4, 4);
+        return LOGOPICTURE::load({.path = path, .width = 1, .height = 1}, {}, {}, *line, {}, 4, 4);
     };
     for (const std::string& path :
          {outside, folder.path + "/link.png", folder.path + "/link", folder.path + "/frame.svg"})
@@ -593,9 +593,58 @@ TEST(Logos, lookAlikeOnAPageAndBesideIt)
         scanlinebufAlloc({.width = 2, .channels = 4, .fill = 255, .flags = SCANLINE_ALPHA, .colourspace = CS_RGB});
     for (unsigned plane = 0; plane < 4; ++plane) page->plane(plane)[0] = 0, page->plane(plane)[1] = 255;
     const auto logo =
-        LOGOPICTURE::load({.path = folder.path + "/faint.png", .width = 1, .height = 1}, {}, {}, *page, 2, 1);
+        LOGOPICTURE::load({.path = folder.path + "/faint.png", .width = 1, .height = 1}, {}, {}, *page, {}, 2, 1);
     ASSERT_TRUE(logo);
     ASSERT_EQ(logo->choose({.width = 2, .height = 1}), 0);
     ASSERT_EQ(logo->paint(*page, 0), 0);
     EXPECT_EQ(std::vector<int>(page->pixels, page->pixels + 8), (std::vector{255, 255, 204, 204, 204, 204, 255, 255}));
+}
+
+TEST(Logos, keepToThePlanesOfTheirColours)
+{
+    const PAGEFOLDER folder;
+    for (const auto& [name, colour] : {std::pair("red", Qt::red), std::pair("black", Qt::black)}) {
+        QImage logo(1, 1, QImage::Format_RGB32);
+        logo.fill(colour);
+        ASSERT_TRUE(logo.save(QString::fromStdString(folder.path + "/" + name + ".png")));
+    }
+    const PAGESETUP pagesetup{.rgb_profile = "displaylist_rgb.icc"};
+    const LOGOLOOK film{.is_on_film = true}, negative_film{.negative = true, .is_on_film = true};
+    const struct {
+        const char *what, *logo;
+        SERVER_COLOURSPACE page;
+        std::vector<BANDTYPE> planes;
+        std::vector<int> printed;
+        LOGOLOOK look = {};
+    } cases[] = {
+        {"light with a spot that has no ink there",
+         "red",
+         CS_RGB_SEPARATIONS,
+         {BAND_RED, BAND_RGB_GREEN, BAND_BLUE, BAND_WHITE},
+         {255, 0, 0, 255}},
+        {"L*a*b*", "red", CS_LAB, {BAND_L, BAND_A, BAND_B}, {138, 209, 198}},
+        {"inks in another order", "red", CS_SEPARATIONS, {BAND_WHITE, BAND_BLACK, BAND_MAGENTA}, {0, 0, 252}},
+        {"a negative", "red", CS_RGB, {BAND_RED, BAND_RGB_GREEN, BAND_BLUE}, {0, 255, 255}, {.negative = true}},
+        {"one colour", "red", CS_BLACK, {BAND_BLACK}, {179}},
+        {"its film beside others", "red", CS_BLACK, {BAND_BLACK}, {0}, film},
+        {"the film of magenta", "red", CS_SEPARATIONS, {BAND_MAGENTA}, {252}, film},
+        {"of a spot colour", "red", CS_SEPARATIONS, {BAND_UNKNOWN}, {0}, film},
+        {"its negative", "red", CS_SEPARATIONS, {BAND_UNKNOWN}, {255}, negative_film},
+        {"black text in colours", "black", CS_SEPARATIONS, {BAND_MAGENTA}, {0}, film},
+        {"black text", "black", CS_BLACK, {BAND_BLACK}, {255}, film},
+    };
+    for (const auto& c : cases) {
+        std::vector<CMYKCOLOUR> planes;
+        for (const BANDTYPE band : c.planes) planes.push_back({.band_type = band});
+        const bool is_light = c.page == CS_RGB_SEPARATIONS || c.page == CS_RGB || c.page == CS_LAB;
+        const auto line = scanlinebufAlloc(
+            {.width = 1, .channels = unsigned(planes.size()), .fill = is_light ? 255u : 0u, .colourspace = c.page});
+        const auto logo = LOGOPICTURE::load({.path = folder.path + "/" + c.logo + ".png", .width = 1, .height = 1},
+                                            pagesetup, "lib/icc/displaylist.icc", *line, planes, 1, 1, c.look);
+        ASSERT_TRUE(logo) << c.what;
+        ASSERT_EQ(logo->choose({.width = 1, .height = 1}), 0);
+        ASSERT_EQ(logo->paint(*line, 0), 0);
+        for (unsigned plane = 0; plane < planes.size(); ++plane)
+            EXPECT_NEAR(*line->plane(plane), c.printed[plane], 3) << c.what << ", plane " << plane;
+    }
 }

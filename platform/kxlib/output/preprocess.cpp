@@ -2,11 +2,14 @@
 
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
+#include "kxlib/draw/logo.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/ovimg.h"
 
+#include <algorithm>
 #include <filesystem>
 
 int AutoSeparateCheckIfKXJobWillSeparate(const KXJOB& job, const PAGESETUP& pagesetup)
@@ -26,14 +29,38 @@ int AutoSeparateCheckIfKXJobWillSeparate(const KXJOB& job, const PAGESETUP& page
     return -1;
 }
 
-static bool isBlank(const OVIMG& image, unsigned plane, bool negative)
+bool isBlankPlate(const OVIMG& image, unsigned plate, bool negative)
 {
     for (unsigned line = 0; line < OVIMG_Header(image).height; ++line)
-        if (!OVIMG_PlaneIsBlank(image, plane, line, negative)) return false;
+        if (!OVIMG_PlaneIsBlank(image, plate, line, negative)) return false;
     return true;
 }
 
-std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& job, const PAGESETUP&,
+// Where a film holds nothing but the logo, it is printed all the same.
+static std::vector<bool> planesOfLogo(const PAGESETUP& pagesetup, const std::vector<CMYKCOLOUR>& colours,
+                                      const ABORTFLAG& abort)
+{
+    std::vector<bool> printed(colours.size());
+    if (!(pagesetup.options2 & OPTION2_LOGO) || !pagesetup.logo || pagesetup.logo->path.empty()) return printed;
+    constexpr double resolution = 72;
+    constexpr unsigned smallest_dot = 5;  // 2 %
+    SCANLINEBUF format{.channels = unsigned(colours.size()), .colourspace = CS_SEPARATIONS};
+    const auto logo = LOGOPICTURE::load(*pagesetup.logo, pagesetup, cmykProfileOf(pagesetup), format, colours,
+                                        resolution, resolution, {.is_on_film = true}, &abort);
+    if (!logo || logo->choose({.width = logo->width(), .height = logo->height()}) != 0) return printed;
+    const unsigned height = logo->height();
+    format.width = logo->width();
+    const auto line = scanlinebufAlloc(format);
+    for (unsigned y = 0; y < height; ++y) {
+        scanlinebufClear(*line);
+        if (logo->paint(*line, 0) != 0) break;
+        for (unsigned plane = 0; plane < format.channels; ++plane)
+            if (*std::max_element(line->plane(plane), line->plane(plane + 1)) > smallest_dot) printed[plane] = true;
+    }
+    return printed;
+}
+
+std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& job, const PAGESETUP& pagesetup,
                                         const std::string& print_directory, const ABORTFLAG& abort,
                                         const std::function<int(KXJOB&, double)>& progress)
 {
@@ -54,10 +81,11 @@ std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& j
         header.colours = {colours[plane]};
         return !file.path.empty() && OVIMG_CopyPlanes(imaged_page, file.path, {plane}, header) == 0;
     };
+    const std::vector<bool> of_logo = planesOfLogo(pagesetup, colours, abort);
     bool good = true;
     for (unsigned plane = 0; good && !abort && plane < colours.size(); ++plane) {
         progress(job, plane * 100.0 / static_cast<double>(colours.size()));
-        if (!isBlank(*image, plane, page->flags & PAGEFLAG_NEGATIVE)) good = add(plane);
+        if (of_logo[plane] || !isBlankPlate(*image, plane, page->flags & PAGEFLAG_NEGATIVE)) good = add(plane);
     }
     if (good && !abort && files.empty()) good = add(0);
     if (good && !abort) return files;

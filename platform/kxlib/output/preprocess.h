@@ -4,6 +4,7 @@
 #include "kxlib/items/client.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
+#include "kxlib/raster/ovimg.h"
 #include "kxlib/threads/abort.h"
 
 #include <functional>
@@ -12,6 +13,8 @@
 
 // Screen printing takes single plates: 1 when the job's page has more, -1 after logging when they are no inks.
 int AutoSeparateCheckIfKXJobWillSeparate(const KXJOB&, const PAGESETUP&);
+
+bool isBlankPlate(const OVIMG&, unsigned plate, bool negative);
 
 // A new file for each plate that isn't blank, numbered from 1, with its colour in the header. A page without any ink
 // gives its first plate. Empty: it failed or was aborted, and left no file.

@@ -93,7 +93,9 @@ void addLogo(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
     const RIPJOBPAGE* const page = imagedPageOf(job);
     DISPLAYITEM& item = addItem(list, job, pagesetup);
     item.kind = DISPLAYITEM::LOGO_PICTURE;
-    item.mirrored = page && page->flags & PAGEFLAG_LOOK_NOTED && pagesetup.options1 & OPTION1_MIRROR;
+    if (!page || !(page->flags & PAGEFLAG_LOOK_NOTED)) return;
+    item.mirrored = pagesetup.options1 & OPTION1_MIRROR;
+    item.negative = pagesetup.options1 & OPTION1_NEGATIVE;
 }
 
 int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)

@@ -386,6 +386,16 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
     }
 }
 
+    std::filesystem::create_directories("lib/logos");
+    std::ofstream("lib/logos/black.ppm") << "P3 1 1 255 0 0 0";
+    plates.logo = LOGO{.path = "lib/logos/black.ppm", .width = 1, .height = 1};
+    plates.options2 |= OPTION2_LOGO;
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], plates);
+    ASSERT_EQ(image(document("logo", "200 100 margins\n")), 0);
+    KXJOB with_logo = *KXJobGetGenericQueue(QUEUE_RENDER).back();
+    EXPECT_EQ(render(with_logo, abort), 0);
+    EXPECT_TRUE(jobs(QUEUE_RENDER).back().starts_with("logo (Black)")) << "what the logo alone needs";
+
 // Such a page waits as the driver will get it. One that didn't complete leaves nothing.
 TEST_F(Steps, aJobNamesTheMediaThatItBeganWith)
 {
