@@ -165,6 +165,15 @@ protected:
                                                QUEUE_RENDER, QUEUE_NEST,       QUEUE_DUPLEX},
         unfinished{QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT};
 
+    // A page set-up that prints one for each ink.
+    void addFilms() const
+    {
+        server.client("copy media Roll Film");
+        server.client("set media Film colourspace=0");
+        server.client("copy pagesetup Plain Film");
+        server.client("set pagesetup Film media_key=Film film=on");
+    }
+
     INSTALLATION server{printers};
 };
 
@@ -649,6 +658,29 @@ TEST_F(SheetServer, eachPageStandsInEveryFrameOfATemplate)
     server.client("set pagesetup Plain jobticket_key=Labels");
     print("own.ps", {"CM"}, "--to Plain");
     EXPECT_EQ(pictures(1, 12), TEXTS{sheet}) << "the page set-up's own ticket";
+}
+
+// Between the frames a negative is clear, too. Yellow and black get no film.
+TEST_F(SheetServer, filmsOfATemplateHaveTheDotCurveOfTheirPaper)
+{
+    std::ofstream(server.root / "half") << R"({"curves": [{"band_type": 4, "table": [0, 50]}]})";
+    std::ofstream(server.root / "frames") << R"([{"width": 1, "height": 0.5}, {"x": 1.25, "width": 1, "height": 0.5}])";
+    std::ofstream(server.root / "pair") << R"({"flags": 512, "draxel_template_key": "Pair"})";
+    const std::string root = server.root;
+    server.client("add separation-table Half " + root + "/half");
+    server.client("add draxelframe Pair " + root + "/frames");
+    server.client("add ticket Pair " + root + "/pair");
+    addFilms();
+    server.client("set media Film second_separation_table_key=Half");
+    server.client("set pagesetup Film negative=on");
+    print("shirt.ps", {"CM"}, "--to Film --ticket Pair");
+    const std::string halves[] = {std::string("\0\0\x7F\x7F", 4), std::string("\x7F\x7F\0\0", 4)};
+    TEXTS films;
+    for (const std::string& half : halves) {
+        const std::string line = half + '\0' + half + std::string(27, '\0');  // the driver has three more inks
+        films.insert(line + line);
+    }
+    EXPECT_EQ(prints(2), films);
 }
 
 TEST_F(SheetServer, aMovedPageIsPrintedAsIfItHadComeThere)

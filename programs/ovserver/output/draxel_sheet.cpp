@@ -1,6 +1,8 @@
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
+#include "kxlib/output/preprocess.h"
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/system/start.h"
 #include "programs/ovserver/output/copies.h"
@@ -186,13 +188,32 @@ private:
         return false;
     }
 
+    // A plate that no frame uses gets no film. In a negative it is full then, also between the frames.
+    std::vector<unsigned> blankNegatives(unsigned plates) const
+    {
+        const KXJOB& first = *sources[0];
+        std::vector<unsigned> blank;
+        if (!isDraxelScreenprintSJOB(first) || !first.pagesetup || !(first.pagesetup->options1 & OPTION1_NEGATIVE))
+            return blank;
+        for (unsigned plate = 0; plate < plates; ++plate)
+            if (std::ranges::all_of(sources, [plate](const auto& job) {
+                    const auto page = OVIMG_Open(pageOf(*job).files[0].path);
+                    return page && isBlankPlate(*page, plate, true);
+                }))
+                blank.push_back(plate);
+        return blank;
+    }
+
     int write(const std::string& path, const OVIMGHEADER& header, const ABORTFLAG& abort)
     {
         auto file = OVIMG_Create(path, header);
         if (!file) return -1;
         const auto line = scanlinebufAlloc(OVIMG_Format(header));
+        const std::vector<unsigned> without_film = blankNegatives(line->channels);
         for (unsigned y = 0; y < header.height; ++y) {
             scanlinebufClear(*line);
+            for (const unsigned plate : without_film)
+                std::fill_n(line->plane(plate), line->bytes_per_plane_line(), 255);
             for (PLACEDPAGE& page : placed_)
                 if (page.paint(*line, y)) return -1;
             if (abort || OVIMG_WriteScanlineSB(*file, *line, y)) return -1;

@@ -114,7 +114,13 @@ void adjustSheet(PAGESETUP& pagesetup, KXJOB& job)
         pagesetup.options2 &= ~OPTION2_SCREENPRINT;
     } else if (isDraxelNestedKXJOB(job)) {
         setRotation(pagesetup, ROTATION_NONE);
+        const auto first_table = pagesetup.first_separation_table_key,
+                   second_table = pagesetup.second_separation_table_key;
         clearColourAdjustments(pagesetup);
+        if (pagesetup.options2 & OPTION2_SCREENPRINT) {  // films pass the colour stage after their sheet was made
+            pagesetup.first_separation_table_key = first_table;
+            pagesetup.second_separation_table_key = second_table;
+        }
         pagesetup.options1 &= ~OPTION1_RETAIN_BLACK;
         pagesetup.options2 &= ~OPTION2_COLOUR_MANAGEMENT;
         pagesetup.options3 = (pagesetup.options3 & ~OPTION3_NESTING) | OPTION3_EMBEDDED_ICC;
