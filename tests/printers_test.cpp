@@ -311,6 +311,7 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
     };
     for (const auto& c : cases) {
         const std::string item = std::string(c.item) + ' ' + printer.name, before = server.client("show --all " + item);
+        {"media", "screening_method=7", "simulated_screening_method in the page set-up"},
         EXPECT_THAT(server.client("set " + item + ' ' + c.change), HasSubstr(c.said)) << c.change;
         EXPECT_EQ(server.client("show --all " + item), before) << c.change;
     }
@@ -385,6 +386,8 @@ TEST_F(Printers, aPaperForAnotherDriverKeepsNothingOfTheFormerOne)
 TEST_F(Printers, anEarlierContentOfAPaperDoesNotBringItsSheetBack)
 {
     const std::string paper = "media 'Glossy paper, 720 dpi'";
+    server.client("set media Banner driver_file_name=heron.so");
+    EXPECT_THAT(server.client("show --all media Banner"), HasSubstr("\"screening_method\": 0,"));
     server.client("settings " + paper + " 'Paper source=Manual Feed' 'Sheet size=A4'");
     server.client("settings " + paper + " 'Paper source=Roll Paper' 'Sheet size=Roll'");
     std::istringstream versions(server.client("versions " + paper));
@@ -398,10 +401,10 @@ TEST_F(Printers, anEarlierContentOfAPaperDoesNotBringItsSheetBack)
 TEST_F(Printers, aFailedJobIsCuredByMendingWhatItLacked)
 {
     const ADDEDPRINTER printer(server, "heron", {.resolution = "8"});
-    server.client("set media " + printer.name + " screening_method=7");
-    EXPECT_THAT(printer.printDocument().messages, HasSubstr("requires contone"));
+    server.client("set media " + printer.name + " colourspace=11");
+    EXPECT_THAT(printer.printDocument().messages, HasSubstr("needs an output profile of your own"));
     std::string id = idOf(QUEUE_RENDER, JOBSTATUS_FAILED);
-    server.client("set media " + printer.name + " screening_method=0");
+    server.client("set media " + printer.name + " colourspace=2");
     server.client("set pagesetup " + printer.name + " trim=on crop_left=0.5");  // is cut off while it is drawn
     server.client("release " + id);
     EXPECT_TRUE(getsDone(id));

@@ -3,6 +3,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/output.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/plugins/model_names.h"
 #include "kxlib/plugins/printer_status.h"
@@ -23,7 +24,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int usual_screening = 7;
 constexpr RESOLUTION usual_resolution{600, 600};
 constexpr auto time_between_news = 10s;
 constexpr const char* unfinished = " (unfinished)";  // is added to the destination's name until it has a printer
@@ -377,7 +377,7 @@ private:
                 .x_resolution = listed.x,
                 .y_resolution = listed.y,
                 .colourspace = plan_.colours.at(0).colourspace,
-                .screening_method = driver.flags & OUTPUTDRIVER_SCREENED ? usual_screening : 0};
+                .screening_method = usualScreening(driver)};
     }
 
     // It tells the driver whose papers the media set-up can have.

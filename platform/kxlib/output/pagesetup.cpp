@@ -14,6 +14,8 @@ bool pagesetupSimulatesScreening(const PAGESETUP& pagesetup)
     return pagesetup.screening_method == 0 && pagesetup.simulated_screening_method != 0;
 }
 
+int usualScreening(const OUTPUTDRIVERINFO& driver) { return driver.flags & OUTPUTDRIVER_SCREENED ? 7 : 0; }
+
 bool pagesetupWillScreen(const PAGESETUP& pagesetup)
 {
     return pagesetup.screening_method != 0 || pagesetupSimulatesScreening(pagesetup);

@@ -4,12 +4,14 @@
 #include "kxlib/draw/picture_size.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
+#include "kxlib/plugins/plugin_info.h"
 
 #include <string>
 #include <vector>
 
 bool pagesetupSimulatesScreening(const PAGESETUP&);  // screening method 0 and a simulated one set
 bool pagesetupWillScreen(const PAGESETUP&);          // that, or a method set
+int usualScreening(const OUTPUTDRIVERINFO&);         // method; 0: the driver takes no dots
 bool haveDevicecolourCalcheckChart(const PAGESETUP&);
 bool retainBlackFromPagesetup(const PAGESETUP&);
 bool hasMulticolourProfile(const PAGESETUP&);  // the document's colours are those of a press with many inks

@@ -6,6 +6,8 @@
 #include "kxlib/items/output.h"
 #include "kxlib/items/user.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/driverobject.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
 #include "programs/ovserver/clients/broadcast.h"
@@ -90,6 +92,14 @@ void forgetSheet(MEDIASETUP& media)
     media.cut_sheet_width = media.cut_sheet_height = 0;
 }
 
+// A driver takes dots, or screens by itself. With the other kind's method every job would fail.
+void chooseScreening(MEDIASETUP& media)
+{
+    const OUTPUTDRIVERINFO* const driver = GetOutputDriverInfoByDllname(media.driver_file_name);
+    const int usual = driver ? usualScreening(*driver) : media.screening_method;
+    if ((usual != 0) != (media.screening_method != 0)) media.screening_method = usual;
+}
+
 void beforeStoring(PACKETITEM& item, int id)
 {
     keepSecrets(item, id);
@@ -99,7 +109,9 @@ void beforeStoring(PACKETITEM& item, int id)
     dropSettingsOfFormerPlugin<TYPE_BOOKFILTER>(item, id);
     MEDIASETUP* const media = item.get<TYPE_MEDIASETUP>();
     const auto before = media ? KXPeekDBFile<TYPE_MEDIASETUP>(id) : nullptr;
-    if (before && media->driver_file_name != before->driver_file_name) forgetSheet(*media);
+    if (!before || media->driver_file_name == before->driver_file_name) return;
+    forgetSheet(*media);
+    chooseScreening(*media);
 }
 
 // What the reactions to any change of the store leave to the one that a client makes.

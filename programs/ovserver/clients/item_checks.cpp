@@ -13,6 +13,7 @@
 #include "kxlib/net/machine.h"
 #include "kxlib/net/raw_address.h"
 #include "kxlib/output/driverobject.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/store/backup.h"
 #include "kxlib/store/earlier_items.h"
@@ -97,6 +98,13 @@ void checkWithDriver(const MEDIASETUP& media, const MEDIASETUP& before, OBJECTIO
     const bool has_new_profile = media.paper_profile_key.isSet() && media.paper_profile_key != before.paper_profile_key;
     if (has_new_profile && !(driver->flags & OUTPUTDRIVER_PAPER_PROFILE))
         objections.push_back("The driver " + media.driver_file_name + " takes no paper profile");
+    const int usual = usualScreening(*driver);
+    if (media.screening_method != before.screening_method && (usual != 0) != (media.screening_method != 0))
+        objections.push_back(
+            "The driver " + media.driver_file_name +
+            (usual ? " takes dots, so screening_method can't be 0; it is " + std::to_string(usual) + " as a rule"
+                   : " screens by itself, so screening_method is 0. Films get their dots by "
+                     "simulated_screening_method in the page set-up"));
     if (media.colourspace != before.colourspace && std::ranges::count(driver->colourspaces, media.colourspace) == 0) {
         std::string possible;
         for (const SERVER_COLOURSPACE colourspace : driver->colourspaces)

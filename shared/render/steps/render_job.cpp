@@ -110,7 +110,7 @@ void adjustSheet(PAGESETUP& pagesetup, KXJOB& job)
         turnLikeFrame(pagesetup, *job.draxel_frame);
         if (rotationOf(pagesetup) == ROTATION_FIT)
             setRotation(pagesetup, liesAcrossFrame(job) ? ROTATION_90 : ROTATION_NONE);
-        pagesetup.screening_method = 0;
+        pagesetup.screening_method = pagesetup.simulated_screening_method = 0;
         pagesetup.options2 &= ~OPTION2_SCREENPRINT;
     } else if (isDraxelNestedKXJOB(job)) {
         setRotation(pagesetup, ROTATION_NONE);
