@@ -726,6 +726,22 @@ TEST_F(SheetServer, aPageOnATemplateAnswersToTheNumberThatItCameWith)
     EXPECT_EQ(server.client("jobs").find("100 %"), std::string::npos) << "nothing of it was printed";
 }
 
+TEST_F(SheetServer, filmsAnswerToTheNumberOfTheirPageAndBecomeNoPosters)
+{
+    addFilms();
+    server.client("switch Raw off");
+    print("shirt.ps", {"CM"}, "--to Film");
+    ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_PRINT).size() == 2; }));
+    const std::string id = std::to_string(jobsIn(server, QUEUE_DONE).at(0).id);
+    EXPECT_EQ(server.client("hold " + id), "");
+    for (const KXJOB& film : jobsIn(server, QUEUE_PRINT)) EXPECT_EQ(film.status, JOBSTATUS_HELD);
+    EXPECT_NE(server.client("move " + id + " Plain").find("film of one colour; print its file once more"),
+              std::string::npos);
+    EXPECT_EQ(jobsIn(server, QUEUE_PRINT).size(), 2u);
+    EXPECT_EQ(server.client("cancel " + id), "");
+    EXPECT_EQ(server.client("jobs print"), "");
+}
+
 TEST_F(SheetServer, releaseTellsThatANewDriverCantPrintATemplatesSheet)
 {
     server.client("switch Raw off");

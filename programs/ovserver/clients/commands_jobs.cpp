@@ -269,22 +269,23 @@ std::set<unsigned> permittedJobs(const REQUEST& request, const JOBIDLIST& asked,
     return permitted;
 }
 
-// A page that was laid out on a template has ended. What is asked of it, or of one of its frames, is meant for its
-// sheet, or for the jobs of all frames that become that.
-JOBIDLIST withSheetsOfTemplates(const JOBIDLIST& asked)
+// A page that was laid out on a template or separated into films has ended. What is asked of it, or of one of its
+// frames, is meant for its sheet, for the jobs of all frames that become that, or for the films.
+JOBIDLIST withWhatPagesBecame(const JOBIDLIST& asked)
 {
     std::set<unsigned> meant(asked.ids.begin(), asked.ids.end()), sheets;
     std::multimap<unsigned, unsigned> asked_for;  // by page
     for (const unsigned id : meant)
         if (const JOB job = KXJobFindByJobIDReadonly(id)) {
             if (job->draxel_frame) asked_for.emplace(job->origin_id, id);
-            else if (job->flags & JOB_ASSET && hasEnded(*job)) asked_for.emplace(id, id);
+            else if (hasEnded(*job)) asked_for.emplace(id, id);
         }
     if (asked_for.empty()) return asked;
     for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_PRINT})
         for (const JOB& job : KXJobGetGenericQueue(queue)) {
             const auto [first, last] = asked_for.equal_range(job->origin_id);
-            if (first == last || !(job->draxel_frame || isDraxelNestedKXJOB(*job))) continue;
+            const bool is_part = job->draxel_frame || isDraxelNestedKXJOB(*job) || job->flags & JOB_SEPARATED;
+            if (first == last || !is_part) continue;
             sheets.insert(job->id);
             for (auto each = first; each != last; ++each) meant.erase(each->second);
         }
@@ -312,7 +313,7 @@ REPLY cancelJobs(REQUEST& request)
     const auto scope = static_cast<KXCANCELSCOPE>(value ? value->value : CANCEL_PAGE);
     REASONS left;
     const bool by_number = value && scope == CANCEL_PAGE;  // else somebody may tidy up the queue of what has ended
-    const std::set<unsigned> ids = permittedJobs(request, by_number ? withSheetsOfTemplates(*asked) : *asked, left);
+    const std::set<unsigned> ids = permittedJobs(request, by_number ? withWhatPagesBecame(*asked) : *asked, left);
     std::set<unsigned> documents, pages = ids;
     if (scope == CANCEL_DOCUMENT) {
         for (const unsigned id : ids)
@@ -374,7 +375,7 @@ REPLY setJobStatus(REQUEST& request)
     if (!asked || !status || (status->value != JOBSTATUS_WAITING && status->value != JOBSTATUS_HELD))
         return refused(KXLP_ERR_BAD_PACKET);
     const bool hold = status->value == JOBSTATUS_HELD;
-    const JOBIDLIST meant = withSheetsOfTemplates(*asked);
+    const JOBIDLIST meant = withWhatPagesBecame(*asked);
     const std::set<unsigned> ids(meant.ids.begin(), meant.ids.end());
     REASONS left;
     std::set<unsigned> changing, affected = ids;
@@ -441,7 +442,7 @@ REPLY moveJobs(REQUEST& request)
     if (!asked || !request.info || request.info->storage_class != TYPE_PAGESETUP) return refused(KXLP_ERR_BAD_PACKET);
     if (!mayDoWithItem(request.login, *request.info, PERMISSION_READ)) return refused(KXLP_ERR_PERMISSION);
     REASONS left;
-    const std::set<unsigned> ids = permittedJobs(request, withSheetsOfTemplates(*asked), left);
+    const std::set<unsigned> ids = permittedJobs(request, withWhatPagesBecame(*asked), left);
     JOBPLACES sheets = placesOf(ids);
     for (auto& [id, places] : sheets) {
         const bool waits = !places.empty() && places.front()->id == id && places.front()->status == JOBSTATUS_WAITING;

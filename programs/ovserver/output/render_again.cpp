@@ -32,6 +32,7 @@ constexpr const char* has_ended = "it has ended; print its file once more";
 constexpr const char* lacks_pages = "not all of its pages are there any more";
 constexpr const char* is_in_frame = "it was imaged for a frame of its template";
 constexpr const char* has_its_colours = "its template's sheet has the colours of its printer; print its file once more";
+constexpr const char* is_film = "it is the film of one colour; print its file once more";
 constexpr const char* lost_colours =
     "can't keep its pure colours and black text: its new printer needs another drawing, and the document is gone";
 constexpr const char* lost_drawing =
@@ -255,6 +256,12 @@ bool keepsColours(const KXJOB& job, const KXJOBEDIT& change)
     return !before || !now || (before->colourspace == now->colourspace && inksFor(*before) == inksFor(*now));
 }
 
+bool printsFilms(KXKEYTO<TYPE_PAGESETUP> key)
+{
+    const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(KXDBFindIdFromKey(key, TYPE_PAGESETUP));
+    return pagesetup && pagesetup->options2 & OPTION2_SCREENPRINT;
+}
+
 std::vector<LOGMESSAGE> warnOf(const char* loss, const KXJOB& page)
 {
     const KXSTEPLOG log(page.id);
@@ -310,6 +317,7 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
         else if (pool.isSet() && (job->pool_key != pool || job->status != JOBSTATUS_WAITING))
             staying[id] = is_busy;  // somebody has moved or held it since the pool chose
         else if (isImaged(*job) && job->draxel_frame && pagesetup.isSet()) staying[id] = is_in_frame;
+        else if (job->flags & JOB_SEPARATED && pagesetup.isSet() && !printsFilms(pagesetup)) staying[id] = is_film;
         else if (!keepsColours(*job, forgetRendering(*job, pagesetup, pool))) staying[id] = has_its_colours;
         else if (copiesToDo(*job) > 0) jobs.push_back(job);
         else if (KXJobsChange({{.id = id, .to = along_its_route, .seen = job}}) != 0) staying[id] = is_busy;

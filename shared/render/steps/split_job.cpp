@@ -3,6 +3,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/output/preprocess.h"
 #include "kxlib/raster/imaging_settings.h"
 #include "kxlib/raster/ovimg.h"
@@ -31,6 +32,7 @@ std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PAT
     KXJOB copy = job;
     copy.name = job.name + " (" + header.colours.front().name + ")_" + std::to_string(job.id);
     copy.id = newJobId();
+    if (!isDraxelNestedKXJOB(job)) copy.origin_id = job.id;  // those have their page's
     copy.status = JOBSTATUS_WAITING;
     copy.queue = QUEUE_RENDER;
     copy.submit_time = std::time(nullptr);
