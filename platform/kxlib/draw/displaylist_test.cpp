@@ -435,14 +435,14 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
         {"one with a dot gain that halves it",
          {ink(BAND_CYAN), {.name = "Bronze", .channel = SEP_EXTRA}},
          SPOTS_PAINTED,
-         CS_CMYK_AND_CMYK,
-         {0, 0, 0, 0, 0, 0, 0, 20}},
+         CS_CMYK,
+         {0, 0, 0, 20}},
     };
     ASSERT_EQ(KXInitDB(folder.path + "/items", KXDB_OWNER, {}), 0);
     const auto half = KXPutNewDBFile<TYPE_KXDOTGAINCURVE>("Half", createLinearLUT(8, 50));
     ASSERT_TRUE(half);
     const auto special = KXPutNewDBFile<TYPE_KXCOMBOCOLOUR>(
-        "Colours", {{.name = "SILVER ", .device = 0x003300FF},
+        "Colours", {{.name = "SILVER ", .flags = COLOUR_NCOLOUR, .ncolour = {0, 51, 0, 255}},
                     {.name = "Bronze", .device = 0x000000FF, .dotgain_key = half->key}});
     ASSERT_TRUE(special);
     for (const CASE& c : cases) {

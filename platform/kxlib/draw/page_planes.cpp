@@ -164,9 +164,9 @@ void PAGEPLANES::defineSpots(std::vector<PLATE>& plates, const PAGESETUP& pagese
         const CMYKCOLOUR before = std::exchange(plate.colour, KXCOMBOCOLOURToCMYKCOLOUR(*colour));
         plate.colour.channel = before.channel;
         if (!plate.colour.dotgain_key.isSet()) plate.colour.dotgain_key = before.dotgain_key;
-        plate.printer_inks = !(colour->flags & (COLOUR_LAB | COLOUR_RGB));
-        if (!(colour->flags & COLOUR_NCOLOUR) || colour->ncolour.size() == printer_inks) return;
-        plate.printer_inks = false;
+        plate.is_listed = true;
+        plate.printer_inks = colour->flags & COLOUR_NCOLOUR && colour->ncolour.size() == printer_inks;
+        if (plate.printer_inks || !(colour->flags & COLOUR_NCOLOUR)) return;
         KXLOG(LOG_LEVEL_WARNING,
               "The set-up gives the colour \"%s\" in %zu inks that this printer doesn't have. It is printed by its "
               "L*a*b* value",
@@ -181,8 +181,9 @@ void PAGEPLANES::defineSpots(std::vector<PLATE>& plates, const PAGESETUP& pagese
 void PAGEPLANES::tellOfMissingInks(const std::vector<PLATE>& plates)
 {
     for (const PLATE& plate : plates) {
-        const bool has_ink = plate.colour.flags & COLOUR_NCOLOUR || plate.colour.device != CMYKCOLOUR{}.device;
-        if (plate.printer_inks && !has_ink)
+        const bool has_values = plate.colour.flags & (COLOUR_LAB | COLOUR_RGB | COLOUR_NCOLOUR) ||
+                                plate.colour.device != CMYKCOLOUR{}.device;
+        if (plate.is_listed && !has_values)
             KXLOG(LOG_LEVEL_WARNING,
                   "No colour list of the set-up says how the colour \"%s\" is printed. Nothing is printed in its place",
                   plate.colour.name.c_str());
@@ -328,8 +329,7 @@ void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& sp
 {
     if (set.inks.empty()) return;
     // The process colours pass the output profile beside a second set, and must do so without one.
-    const bool has_further_inks = set.both == CS_CMYK_AND_NCOLOUR ||
-                                  (set.both != CS_CMYK_AND_CMYK && pagesetup.options2 & OPTION2_COLOUR_MANAGEMENT);
+    const bool managed = set.both == CS_CMYK_AND_NCOLOUR || pagesetup.options2 & OPTION2_COLOUR_MANAGEMENT;
     std::erase_if(spots, [&](const PLATE& spot) {
         const CMYKCOLOUR& colour = spot.colour;
         SECONDPAINT paint{.plane = spot.plane};
@@ -337,14 +337,10 @@ void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& sp
             const float full = colour.flags & COLOUR_16BIT ? 65535 : 255;
             const std::vector<std::uint8_t> coverage = coverageOf(colour);
             for (std::size_t i = 0; i < set.inks.size(); ++i) {
-                float solid = 0;
-                if (colour.flags & COLOUR_NCOLOUR) solid = float(colour.ncolour[i]) / full;
-                else if (set.inks[i].band_type >= BAND_CYAN && set.inks[i].band_type <= BAND_BLACK)
-                    solid = float(colour.device[set.inks[i].band_type % 4]) / full;  // K, C, M, Y
                 std::vector<float>& tints = paint.inks.emplace_back();
-                for (const std::uint8_t tint : coverage) tints.push_back(float(tint) * solid);
+                for (const std::uint8_t tint : coverage) tints.push_back(float(tint) * float(colour.ncolour[i]) / full);
             }
-        } else if (has_further_inks && colour.flags & COLOUR_LAB && !pagesetup.output_profile.empty()) {
+        } else if (managed && colour.flags & COLOUR_LAB && !pagesetup.output_profile.empty()) {
             const auto press = showsPressPaper(pagesetup, colours) ? openProfile(cmykProfile()) : nullptr;
             const auto paper = press ? paperOf(*press) : std::nullopt;
             paint.inks = tintsThroughProfile(colour, pagesetup, paper, set.inks.size());

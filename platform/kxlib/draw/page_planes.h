@@ -1,8 +1,8 @@
 #pragma once
 // What the planes of a page stand for, and how those of an imaged page become them: device spot colours come last,
 // process plates become their colour space, and other spots are painted into it, unless they are wanted as they are.
-// A second set of planes holds spots in the printer's own inks, which no profile changes: those that the page set-up
-// gives in these inks, and where the printer has more than CMYK those in L*a*b*, which the press couldn't print.
+// A second set of planes holds spots in the printer's own inks, which the press might lack: those that the page set-up
+// gives in these inks, and those in L*a*b*.
 
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/paper_profile.h"
@@ -47,7 +47,8 @@ private:
     struct PLATE {
         unsigned plane = 0;  // of the imaged page
         CMYKCOLOUR colour;
-        bool printer_inks = false;  // its values are those of the printer's inks
+        bool is_listed = false;     // the page set-up gives its colour
+        bool printer_inks = false;  // in values of the printer's inks
     };
     struct SECONDPAINT {
         unsigned plane = 0;

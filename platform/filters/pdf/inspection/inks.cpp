@@ -1,6 +1,7 @@
 #include "inks.h"
 
 #include <algorithm>
+#include <qpdf/QUtil.hh>
 
 namespace {
 
@@ -62,6 +63,20 @@ std::string withoutCase(std::string name)
     return name;
 }
 
+std::string inkKey(std::string name)
+{
+    bool has_letters_beyond_ascii = false, is_utf8 = false, is_utf16 = false;
+    QUtil::analyze_encoding(name, has_letters_beyond_ascii, is_utf8, is_utf16);
+    if (has_letters_beyond_ascii && !is_utf8) name = QUtil::win_ansi_to_utf8(name);
+    name = withoutCase(name.substr(0, name.find_last_not_of(" \t") + 1));
+    // Capitals from U+00C0 to U+00DE; among them is the multiplication sign.
+    for (std::size_t i = 1; i < name.size(); ++i) {
+        const auto second = static_cast<unsigned char>(name[i]);
+        if (name[i - 1] == '\xC3' && second <= 0x9E && second != 0x97) name[i] = char(second + 0x20);
+    }
+    return name;
+}
+
 USES INKFINDER::colourSpace(SPACEPLACE place)
 {
     QPDFObjectHandle space = place.space();
@@ -75,7 +90,7 @@ USES INKFINDER::colourSpace(SPACEPLACE place)
         if (!name.isName() || name.getName() == "/None") continue;
         inks.push_back(name.getName().substr(1));
         has_spots |= !isProcessInk(name.getName());
-        has_printer_ink |= printer_inks_.contains(withoutCase(inks.back()));
+        has_printer_ink |= printer_inks_.contains(inkKey(inks.back()));
     }
     if (!has_spots) return 0;
     if (inks.size() > 1 && plates_ != PLATES::ALL && !has_printer_ink) {

@@ -14,10 +14,12 @@ struct LAB {
 };
 
 std::string withoutCase(std::string name);
+// What alike names of inks have in common, written in any case and in UTF-8 or Latin-1.
+std::string inkKey(std::string name);
 
 class INKFINDER final : public FINDER {
 public:
-    // printer_inks: in lower case. in_light: nothing is drawn with inks.
+    // printer_inks: the inkKey of each. in_light: nothing is drawn with inks.
     INKFINDER(PLATES plates, std::set<std::string> printer_inks, bool in_light)
         : plates_(plates), printer_inks_(std::move(printer_inks)), in_light_(in_light)
     {

@@ -257,7 +257,7 @@ int main(int argc, char** argv)
     const bool in_light = std::string_view(argv[3]) == "light";
     const std::string_view plates = argv[4];
     std::set<std::string> printer_inks;
-    for (int i = 5; i < argc; ++i) printer_inks.insert(withoutCase(argv[i]));
+    for (int i = 5; i < argc; ++i) printer_inks.insert(inkKey(argv[i]));
     const bool cut = lacksEnd(argv[1]);
     try {
         inspect(argv[1], argv[2], cut, in_light,
