@@ -10,8 +10,8 @@
 #include <fstream>
 #include <gmock/gmock.h>
 
-using testing::AllOf, testing::Contains, testing::DoubleNear, testing::Gt, testing::HasSubstr, testing::Lt,
-    testing::Matcher, testing::Not, testing::Pointwise;
+using testing::AllOf, testing::Contains, testing::DoubleNear, testing::Each, testing::Gt, testing::HasSubstr,
+    testing::Lt, testing::Matcher, testing::Not, testing::Pointwise;
 
 namespace {
 
@@ -203,6 +203,51 @@ TEST_F(Inks, ofSpotColoursFollowTheListsOfTheSetupInLightToo)
     print({CONTONE, {"cmyk"}, "", R"('device_spots=[{"name": "Bleu", "band_type": 8}]')", "replace_colours_key=Blue"},
           1);
     EXPECT_THAT(messages, HasSubstr("no White ink in this mode. The colour \"Bleu\" is left out"));
+}
+
+// Only those in L*a*b* look alike whatever the press can print.
+TEST_F(Inks, ofListedColoursAreThoseOfTheSameValuesInTheDrawing)
+{
+    std::ofstream(server.root / "patches.pdf") << document(
+        {"1 .4 0 .1 k 0 0 18 18 re f /S cs 1 scn 18 0 18 18 re f /T cs 1 scn 36 0 18 18 re f"}, 3 * SIDE, SIDE,
+        "/ColorSpace<</S[/Separation/K#D6NIGSBLAU/DeviceCMYK 5 0 R]/T[/Separation/Exact/DeviceCMYK 5 0 R]>>",
+        {"<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .6 1 0]>>"});
+    const std::string list = server.root / "list.json";
+    std::ofstream(list) << R"([{"name": "Königsblau", "device": )" << (255u << 24 | 102 << 16 | 26)
+                        << R"(}, {"name": "Exact", "flags": 32, "L": 42, "a": 62, "b": 38}])";
+    server.client("add colour-list Listed " + list);
+    for (const char* const folder : {"printers", "match"})
+        TESTPROFILE::save(server.root / "lib/icc" / folder / "four.icc", cmsSigCmykData, 4);
+    std::vector<INKS> exact;
+    for (const std::string press : {"cmyk", "four"}) {
+        const std::string setup = "special_colours_key=Listed press_profile=match/" + press + ".icc";
+        const std::vector<INKS> printed =
+            print({SCREENED, {"cmyk"}, "CMYK", "output_profile=printers/four.icc", setup.c_str()}, 3);
+        ASSERT_EQ(printed.size(), 3u) << messages;
+        EXPECT_THAT(printed[1], Pointwise(DoubleNear(1), printed[0])) << press;
+        exact.push_back(printed[2]);
+    }
+    EXPECT_THAT(exact[1], Pointwise(DoubleNear(1), exact[0]));
+    const std::vector<INKS> light = print({RGB, {"rgb"}, "", "", "special_colours_key=Listed"}, 2);
+    ASSERT_EQ(light.size(), 2u) << messages;
+    EXPECT_GT(light[1][2], light[1][0]) << "blue, not the document's orange";
+}
+
+TEST_F(Inks, ofANegativeShowWhatIsLightAsDark)
+{
+    std::ofstream(server.root / "patches.pdf")
+        << document({"0 0 0 1 k 18 0 18 18 re f 1 0 0 0 k 36 0 18 18 re f /S cs 1 scn 54 0 18 18 re f"}, 4 * SIDE, SIDE,
+                    "/ColorSpace<</S[/Separation/Brand/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]"
+                    "/C1[1 0 0 0]>>]>>");
+    const std::vector<INKS> inks = print({CONTONE, {"cmyk"}, "", "", "negative=on"}, 4),
+                            light = print({RGB, {"rgb"}, "", "", "negative=on"}, 4);
+    ASSERT_EQ(inks.size(), 4u) << messages;
+    EXPECT_EQ(inks[0], (INKS{100, 0, 0, 0})) << "paper";
+    EXPECT_EQ(inks[1], (INKS{0, 0, 0, 0})) << "black";
+    for (const unsigned cyan : {2, 3}) EXPECT_THAT(inks[cyan], Pointwise(DoubleNear(1), INKS{0, 0, 100, 100}));
+    ASSERT_EQ(light.size(), 4u) << messages;
+    EXPECT_EQ(light[0], (INKS{0, 0, 0}));
+    EXPECT_THAT(light[1], Each(Gt(80)));
 }
 
 // Flattened shadows and gradients are mixtures of a spot colour with black, and lie on areas of that colour.

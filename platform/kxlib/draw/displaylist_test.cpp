@@ -400,6 +400,7 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
         SERVER_COLOURSPACE colourspace;
         std::vector<unsigned> first_pixels;  // of each plane; those of the page are 0, 40, 80 ...
         std::size_t device_spots = 0;
+        OVIMGTYPE type = OVIMG_TYPE_SEPARATIONS;
     };
     const CASE cases[] = {
         {"process plates",
@@ -422,6 +423,29 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
          1},
         {"one plate", {gold}, SPOTS_PAINTED, CS_CMYK, {0, 0, 0, 0}},
         {"a film", {gold}, PLATES_KEPT, CS_SEPARATIONS, {0}},
+        // 135, 95 and 55 of 255 of the three lights become dark
+        {"a negative",
+         {ink(BAND_CYAN), ink(BAND_MAGENTA), ink(BAND_YELLOW), ink(BAND_BLACK)},
+         NEGATIVE_MADE,
+         CS_CMYK,
+         {80, 40, 0, 55}},
+        {"one with a spot in it", {ink(BAND_CYAN), ink(BAND_BLACK), gold}, NEGATIVE_MADE, CS_CMYK, {80, 64, 0, 135}},
+        {"one on the printer's white, which stays below it",
+         {white, ink(BAND_CYAN), ink(BAND_MAGENTA), ink(BAND_YELLOW), ink(BAND_BLACK)},
+         NEGATIVE_MADE,
+         CS_CMYK,
+         {55, 15, 0, 0, 0},
+         1},
+        {"a negative of light, whose spot stays",
+         {{.name = "Red", .channel = SEP_RED, .band_type = BAND_RED},
+          {.name = "Green", .channel = SEP_GREEN, .band_type = BAND_RGB_GREEN},
+          {.name = "Blue", .channel = SEP_BLUE, .band_type = BAND_BLUE},
+          gold},
+         NEGATIVE_MADE,
+         CS_RGB_SEPARATIONS,
+         {255, 215, 175, 120},
+         0,
+         OVIMG_TYPE_NCOLOUR},
         // 160 of 255 silver, which the set-up gives as 20 % magenta and solid black of the printer
         {"a spot in the printer's own inks",
          {ink(BAND_CYAN),
@@ -448,7 +472,7 @@ TEST(DisplayList, choosesThePlanesOfSeparations)
     for (const CASE& c : cases) {
         const std::string path = imagedPage(folder, {.width = 2,
                                                      .height = 1,
-                                                     .image_type = OVIMG_TYPE_SEPARATIONS,
+                                                     .image_type = c.type,
                                                      .x_resolution = 10,
                                                      .y_resolution = 10,
                                                      .colours = c.colours,

@@ -8,10 +8,12 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/output/paperprofile.h"
+#include "kxlib/raster/kernels.h"
 #include "kxlib/raster/scratch.h"
 #include "kxlib/store/store.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <iterator>
@@ -65,6 +67,22 @@ void paintOver(Sample* __restrict to, const Sample* __restrict plate, unsigned w
         float tint = std::lerp(tints[below], tints[std::min<std::size_t>(below + 1, 255)], place - float(below));
         if (covered && covered[x]) tint = std::max(0.f, (tint - tints[0]) / (1 - tints[0] / 255));
         to[x] = Sample(to[x] + tint * step * (1 - to[x] / full) + 0.5f);
+    }
+}
+
+// What is light becomes dark, which black ink prints as far as it can.
+template <class Sample> void invertInks(const SCANLINEBUF& line)
+{
+    constexpr unsigned full = Sample(-1);
+    const std::array<Sample*, 4> inks{
+        reinterpret_cast<Sample*>(line.plane(0)), reinterpret_cast<Sample*>(line.plane(1)),
+        reinterpret_cast<Sample*>(line.plane(2)), reinterpret_cast<Sample*>(line.plane(3))};
+    for (unsigned x = 0; x < line.width; ++x) {
+        std::array<unsigned, 3> light;
+        for (unsigned i = 0; i < 3; ++i) light[i] = full - std::min<unsigned>(full, inks[i][x] + inks[3][x]);
+        const unsigned black = std::ranges::min(light);
+        for (unsigned i = 0; i < 3; ++i) inks[i][x] = Sample(light[i] - black);
+        inks[3][x] = Sample(black);
     }
 }
 
@@ -196,6 +214,8 @@ std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF
     auto planes = std::make_unique<PAGEPLANES>();
     planes->format = planes->source_ = line;
     planes->press_profile_ = cmykProfileOf(pagesetup);
+    const bool negative = planes->negative_ = handling == NEGATIVE_MADE;
+    if (negative) handling = SPOTS_PAINTED;
     std::vector<CMYKCOLOUR> colours = KXPageToColourList(page);
     const unsigned count = scanlinebufColours(line);
     const bool light = line.colourspace == CS_RGB_SEPARATIONS;
@@ -207,6 +227,7 @@ std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF
     if (separations) {
         second = secondSetFor(pagesetup, inks);
         defineSpots(all, pagesetup, second.inks.size());
+        if (negative) second = {};  // those inks couldn't be inverted
     }
     for (PLATE& plate : all)
         if (!plate.colour.dotgain_key.isSet() && (!light || plate.colour.channel >= SEP_EXTRA))
@@ -216,10 +237,13 @@ std::unique_ptr<PAGEPLANES> PAGEPLANES::make(RIPJOBPAGE& page, const SCANLINEBUF
         tellOfMissingInks(all);
     }
 
-    const bool own_inks = separations && !light && handling != PLATES_KEPT && hasInksOfItsOwn(page, all.size());
+    const bool own_inks =
+        separations && !light && handling != PLATES_KEPT && !negative && hasInksOfItsOwn(page, all.size());
     SERVER_COLOURSPACE& space = planes->format.colourspace;
     if (separations && !own_inks && handling != PLATES_KEPT)
-        if (const SERVER_COLOURSPACE whole = spaceOf(all); whole != CS_SEPARATIONS) space = whole;
+        if (const SERVER_COLOURSPACE whole = spaceOf(all);
+            whole != CS_SEPARATIONS && !(negative && NumberofBandsFromColourSpace(whole) > 4))
+            space = whole;
     const bool paints = separations && !own_inks && handling == SPOTS_PAINTED && space == CS_SEPARATIONS;
     if (paints) space = CS_CMYK;
     const bool honoured = pagesetup.options3 & OPTION3_EMBEDDED_ICC && page.icc_profile &&
@@ -367,7 +391,7 @@ void PAGEPLANES::describe(RIPJOBPAGE& page, const PAGECOLOURS& colours, unsigned
 
 bool PAGEPLANES::changes() const
 {
-    bool same = from_.size() == source_.channels && painted_.empty() && second_.empty();
+    bool same = from_.size() == source_.channels && painted_.empty() && second_.empty() && !negative_;
     for (unsigned i = 0; same && i < from_.size(); ++i) same = from_[i] == i && !tables_[i];
     return !same;
 }
@@ -390,8 +414,25 @@ int PAGEPLANES::convert(const SCANLINEBUF& from, SCANLINEBUF& to) const
                           covered);
             else paintOver(to.plane(4 + i), from.plane(paint.plane), from.width, paint.inks[i], covered);
     }
-    if (painted_.empty()) return 0;
-    std::uint8_t* const spots = scratch.bytes(plane * painted_.size());
-    for (std::size_t i = 0; i < painted_.size(); ++i) std::memcpy(spots + i * plane, from.plane(painted_[i]), plane);
-    return KX_PlatesRendererPaint(*painter_, CS_CMYK, to.pixels, plane, spots, plane, from.width);
+    if (!painted_.empty()) {
+        std::uint8_t* const spots = scratch.bytes(plane * painted_.size());
+        for (std::size_t i = 0; i < painted_.size(); ++i)
+            std::memcpy(spots + i * plane, from.plane(painted_[i]), plane);
+        if (const int result = KX_PlatesRendererPaint(*painter_, CS_CMYK, to.pixels, plane, spots, plane, from.width))
+            return result;
+    }
+    if (negative_) invert(to);
+    return 0;
+}
+
+void PAGEPLANES::invert(const SCANLINEBUF& line) const
+{
+    if (format.colourspace == CS_CMYK) {
+        if (line.bits == 16) invertInks<std::uint16_t>(line);
+        else invertInks<std::uint8_t>(line);
+        return;
+    }
+    for (unsigned i = 0; i < colours.colours.size(); ++i)
+        if (KXBandTypeToSepType(colours.colours[i].band_type) < SEP_EXTRA)
+            bufNegative(line.plane(i), line.plane(i), line.bytes_per_plane_line());
 }

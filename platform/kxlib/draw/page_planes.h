@@ -26,7 +26,8 @@ struct PAGECOLOURS {
 enum SPOTHANDLING {
     SPOTS_PAINTED,  // into the process colours
     SPOTS_KEPT,     // as plates behind them, which the output paints itself
-    PLATES_KEPT     // even where all of them together are a colour space
+    PLATES_KEPT,    // even where all of them together are a colour space
+    NEGATIVE_MADE   // spots are painted, and the page is inverted as light; device spots stay as they are
 };
 
 class PAGEPLANES {
@@ -69,6 +70,7 @@ private:
     void addPlane(unsigned plane, std::optional<KXDOTGAINCURVE>);
     void addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& spots, SECONDSET, const PAGESETUP&);
     bool paint(const std::vector<PLATE>& spots, const PAGESETUP&);
+    void invert(const SCANLINEBUF& line) const;
 
     SCANLINEBUF source_;
     std::string press_profile_;                    // the page set-up's
@@ -79,4 +81,5 @@ private:
     std::vector<unsigned> painted_;    // planes that are painted over the process colours
     std::unique_ptr<PLATESRENDERER> painter_;
     std::vector<SECONDPAINT> second_;  // into the planes after the first four
+    bool negative_ = false;
 };

@@ -7,6 +7,7 @@
 #include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/output/paperprofile.h"
+#include "kxlib/raster/ovimg.h"
 #include "kxlib/store/store.h"
 #include "shared/render/colour/check_chart.h"
 #include "shared/render/job/job_pagesetup.h"
@@ -56,6 +57,16 @@ SPOTHANDLING spotsOf(const KXJOB& job, const PAGESETUP& pagesetup)
     const bool kept = isDraxelNestedKXJOB(job) || isDraxelScreenprintSJOB(job) || isCalcheckChart(job) ||
                       pagesetup.colourspace == CS_RGB;
     return kept ? SPOTS_KEPT : SPOTS_PAINTED;
+}
+
+// Each ink by itself can be inverted for its film alone. On one sheet they would nearly all lie on each other.
+bool isInvertedAsLight(const RIPJOBPAGE& page, const KXJOB& job, SPOTHANDLING handling)
+{
+    if (handling == PLATES_KEPT || isDraxelScreenprintSJOB(job)) return false;
+    const auto file = OVIMG_Open(page.files.front().path);
+    if (!file || OVIMG_Header(*file).bits < 8) return false;
+    const SERVER_COLOURSPACE space = colourspaceFromOVIMGImagetype(OVIMG_Header(*file).image_type);
+    return space == CS_CMYK || space == CS_SEPARATIONS || space == CS_RGB_SEPARATIONS;
 }
 
 void warnOfSheet(const DISPLAYLIST& list, const KXJOB& job)
@@ -115,9 +126,16 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
     item.pagesetup.y_scale = scaleOf(pagesetup).y / (page->y_scale > 0 ? page->y_scale : 1);
     item.pagesetup.x_factor = item.pagesetup.y_factor = 1;
     // Nor is it mirrored or inverted again. Pages of earlier versions don't say how they look, and print as they are.
-    const unsigned missing = page->flags & PAGEFLAG_LOOK_NOTED ? page->flags ^ lookOf(pagesetup) : 0;
+    const bool noted = page->flags & PAGEFLAG_LOOK_NOTED;
+    const unsigned missing = noted ? page->flags ^ lookOf(pagesetup) : 0;
     item.mirrored = missing & PAGEFLAG_MIRRORED;
-    item.negative = missing & PAGEFLAG_NEGATIVE && !isDraxelNestedKXJOB(job);  // a sheet is blank between its pages
+    if (noted && !isDraxelNestedKXJOB(job)) {  // a sheet is blank between its pages
+        item.negative = missing & PAGEFLAG_NEGATIVE;
+        if (pagesetup.options1 & OPTION1_NEGATIVE && isInvertedAsLight(*page, job, list.spots)) {
+            item.negative = !item.negative;  // as the document has it
+            list.spots = NEGATIVE_MADE;
+        }
+    }
     if (!(pagesetup.options2 & OPTION2_TRIM))
         item.crop = {pagesetup.crop_left, pagesetup.crop_top, pagesetup.crop_right, pagesetup.crop_bottom};
     // their plates stand where the printer has them

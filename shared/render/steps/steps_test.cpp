@@ -293,6 +293,7 @@ TEST_F(Steps, aPageLooksAsTheSetupThatItIsPrintedWith)
         different.insert(straight);
         for (const unsigned imaged_with : looks)
             EXPECT_EQ(print(imaged_with, printed_with), straight) << imaged_with << " to " << printed_with;
+        if (printed_with & OPTION1_NEGATIVE) continue;  // was made ink by ink
         EXPECT_EQ(print(printed_with, 0, false), straight) << "of an earlier version, which didn't note it";
     }
     EXPECT_EQ(different.size(), std::size(looks));
@@ -384,7 +385,6 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
         EXPECT_EQ(jobs(QUEUE_RENDER).size(), films) << c.name << ": no films for the other inks";
         films += 2;
     }
-}
 
     std::filesystem::create_directories("lib/logos");
     std::ofstream("lib/logos/black.ppm") << "P3 1 1 255 0 0 0";
@@ -395,6 +395,7 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
     KXJOB with_logo = *KXJobGetGenericQueue(QUEUE_RENDER).back();
     EXPECT_EQ(render(with_logo, abort), 0);
     EXPECT_TRUE(jobs(QUEUE_RENDER).back().starts_with("logo (Black)")) << "what the logo alone needs";
+}
 
 // Such a page waits as the driver will get it. One that didn't complete leaves nothing.
 TEST_F(Steps, aJobNamesTheMediaThatItBeganWith)
