@@ -370,6 +370,7 @@ TEST_F(Printers, aPaperForAnotherDriverKeepsNothingOfTheFormerOne)
     server.client("add media Banner " + shellWord(server.root / "paper"));
     const std::string options = server.client("settings " + original);
     server.client("set media Banner driver_file_name=drv-mimaki-jv400.so");
+    EXPECT_EQ(server.client("set media Gone halftones= cut_sheet_width="), "") << "back to what is usual";
     EXPECT_EQ(server.client("settings " + original), options);
     EXPECT_THAT(server.client("show --all media Banner"), HasSubstr("\"cut_sheet_width\": 0,"));
 

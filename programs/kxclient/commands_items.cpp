@@ -193,8 +193,9 @@ int changeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     return tellOfInputs(inputsOf(server, info));
 }
 
-// "FIELD=VALUE", "FIELD+=BITS" or "FIELD-=BITS". The field's present value tells a text from the rest.
-void assign(unsigned storage_class, QJsonObject& fields, const std::string& assignment)
+// "FIELD=VALUE", "FIELD+=BITS" or "FIELD-=BITS". The field's present value tells a text from the rest. Without a value
+// it gets the usual one.
+void assign(unsigned storage_class, QJsonObject& fields, const QJsonObject& usual, const std::string& assignment)
 {
     const std::size_t equals = assignment.find('=');
     if (equals == 0 || equals == std::string::npos) throw USAGEERROR("\"" + assignment + "\" is no FIELD=VALUE");
@@ -213,6 +214,8 @@ void assign(unsigned storage_class, QJsonObject& fields, const std::string& assi
         fields[name] = sign == '+' ? before | number : before & ~number;
     } else if (present.isString()) {
         fields[name] = text.isEmpty() && name.endsWith("key") ? QString(16, '0') : text;
+    } else if (text.isEmpty() && usual.contains(name)) {
+        fields[name] = usual.value(name);
     } else if (whole) {
         fields[name] = number;
     } else {
@@ -256,9 +259,11 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
     unsigned port_before = 0;
     const auto assignAll = [&](const PACKETITEM& item) {
         QJsonObject fields = fieldsOf(item);
+        const QJsonObject usual = fieldsOf(itemOfJson(server, info.storage_class, QJsonObject()));
         before = switchesOf(info.storage_class, fields);
         port_before = rawPortIn(info.storage_class, fields);
-        for (std::size_t i = 1 + named; i < arguments.size(); ++i) assign(info.storage_class, fields, arguments[i]);
+        for (std::size_t i = 1 + named; i < arguments.size(); ++i)
+            assign(info.storage_class, fields, usual, arguments[i]);
         after = switchesOf(info.storage_class, fields);
         PACKETITEM changed = itemOfJson(server, info.storage_class, fields);
         if (const PAGESETUP* const pagesetup = changed.get<TYPE_PAGESETUP>())
