@@ -281,6 +281,19 @@ TEST_F(Printers, aMediaSetupThatDoesNotFitFailsTheJobAndSaysWhy)
     }
 }
 
+TEST_F(Printers, aCurveWithoutEffectIsTold)
+{
+    const ADDEDPRINTER printer(server, "heron", {"cmyk"});
+    std::ofstream(server.root / "curve") << R"({"curves": [{"band_type": 21, "table": [0, 50]}]})";
+    server.client("add separation-table Light " + shellWord(server.root / "curve"));
+    server.client("set media " + printer.name + " second_separation_table_key=Light");
+    EXPECT_THAT(printer.printDocument().messages, HasSubstr("Light has no curve for this paper's colours"));
+    server.client("remove separation-table Light");
+    const PRINTOUT out = printer.printDocument();
+    EXPECT_TRUE(out.printed);
+    EXPECT_THAT(out.messages, HasSubstr("names a separation table that is missing"));
+}
+
 TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
 {
     const ADDEDPRINTER printer(server, "heron");
@@ -298,6 +311,7 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
         {"media", "x_resolution=-3", "can't be below 0"},
         {"media", "output_profile=printers/nothing.icc", "There is no profile printers/nothing.icc"},
         {"media", "colourspace=19", "it can be 1 (RGB), "},
+        {"media", "screening_method=7", "simulated_screening_method in the page set-up"},
         {"media", "output_profile=monitors/sRGB.icc colourspace=2", "is for 3 inks or colours, but CMYK has 4"},
         {"pagesetup", "duplex=on", "doesn't print on both sides"},
         {"pagesetup", "calibration_check=on measuring_file_name=printer.so", "doesn't measure charts"},
@@ -311,7 +325,6 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
     };
     for (const auto& c : cases) {
         const std::string item = std::string(c.item) + ' ' + printer.name, before = server.client("show --all " + item);
-        {"media", "screening_method=7", "simulated_screening_method in the page set-up"},
         EXPECT_THAT(server.client("set " + item + ' ' + c.change), HasSubstr(c.said)) << c.change;
         EXPECT_EQ(server.client("show --all " + item), before) << c.change;
     }
@@ -330,6 +343,7 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
     EXPECT_THAT(server.client("print --test --copies 1000 --to " + printer.name + " welcome.pdf"),
                 HasSubstr("999 are the most"));
     EXPECT_EQ(server.client("set media Gone dot_shape=1"), "") << "its profile was deleted later";
+    EXPECT_EQ(server.client("set media Gone halftones= cut_sheet_width="), "") << "back to what is usual";
     EXPECT_EQ(server.client("set pagesetup " + printer.name + " copies=999 intent=3"), "");
 }
 
@@ -370,9 +384,10 @@ TEST_F(Printers, aPaperForAnotherDriverKeepsNothingOfTheFormerOne)
     server.client("add media Banner " + shellWord(server.root / "paper"));
     const std::string options = server.client("settings " + original);
     server.client("set media Banner driver_file_name=drv-mimaki-jv400.so");
-    EXPECT_EQ(server.client("set media Gone halftones= cut_sheet_width="), "") << "back to what is usual";
     EXPECT_EQ(server.client("settings " + original), options);
     EXPECT_THAT(server.client("show --all media Banner"), HasSubstr("\"cut_sheet_width\": 0,"));
+    server.client("set media Banner driver_file_name=heron.so");
+    EXPECT_THAT(server.client("show --all media Banner"), HasSubstr("\"screening_method\": 0,"));
 
     server.client("set " + original + " driver_file_name=drv-mimaki-jv400.so");
     server.client("settings " + original + " 'Print Quality=High Quality'");
@@ -387,8 +402,6 @@ TEST_F(Printers, aPaperForAnotherDriverKeepsNothingOfTheFormerOne)
 TEST_F(Printers, anEarlierContentOfAPaperDoesNotBringItsSheetBack)
 {
     const std::string paper = "media 'Glossy paper, 720 dpi'";
-    server.client("set media Banner driver_file_name=heron.so");
-    EXPECT_THAT(server.client("show --all media Banner"), HasSubstr("\"screening_method\": 0,"));
     server.client("settings " + paper + " 'Paper source=Manual Feed' 'Sheet size=A4'");
     server.client("settings " + paper + " 'Paper source=Roll Paper' 'Sheet size=Roll'");
     std::istringstream versions(server.client("versions " + paper));

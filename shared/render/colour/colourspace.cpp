@@ -36,16 +36,31 @@ static int KXMergeLUT(COLOURSPACEOBJECT& object, KXKEYTO<TYPE_SEPARATIONTABLE> k
 {
     if (!key.isSet()) return 0;
     const auto table = KXGetDBFileUsingKey(key);
-    if (!table || !EnsureCurveHasListofKXDOTGAINCURVE(*table)) {
-        KXLOG(LOG_LEVEL_ERROR, table ? "LUT is malformed" : "Cannot load requested lut");
+    if (!table) {
+        KXLOG(LOG_LEVEL_WARNING, "The set-up names a separation table that is missing. The page is printed without it");
+        return 0;
+    }
+    if (!EnsureCurveHasListofKXDOTGAINCURVE(*table)) {
+        KXLOG(LOG_LEVEL_ERROR, "LUT is malformed");
         return -1;
     }
+    std::string channels;
+    bool fits = false;
     for (KXDOTGAINCURVE& channel : object.curves) {
         const auto curve = std::ranges::find(table->curves, channel.band_type, &KXDOTGAINCURVE::band_type);
+        channels += (channels.empty() ? "" : ", ") + std::to_string(channel.band_type);
         if (curve == table->curves.end()) continue;
+        fits = true;
         KXDOTGAINCURVE copy = *curve;
         if (curveTable(copy, 8) && mergeLUTs(channel, *curve, object.bits)) return -1;
     }
+    std::string name;
+    KXDBFindIdFromKey(key, TYPE_SEPARATIONTABLE, &name);
+    if (!fits)
+        KXLOG(
+            LOG_LEVEL_WARNING,
+            "The separation table %s has no curve for this paper's colours, whose band_type is %s. It changes nothing",
+            name.c_str(), channels.c_str());
     return 0;
 }
 

@@ -86,6 +86,8 @@ private:
             return !alone;
         };
         if (pagesetup.measuring_file_name.empty()) return leaveOut("measuring_file_name names no instrument");
+        if (pagesetup.chart_key.isSet() && !KXGetDBFileUsingKey(pagesetup.chart_key))
+            return leaveOut("chart_key names one that has been removed");
         std::optional<CALCHECKCHART> chart = chartOf(job, pagesetup);
         if (!chart) return false;
         const bool of_inks = chart->flags & CALCHECK_DEVICE_COLOURS;

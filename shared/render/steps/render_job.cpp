@@ -130,6 +130,10 @@ void adjustSheet(PAGESETUP& pagesetup, KXJOB& job)
     setScaling(pagesetup, SCALING_NONE);
     clearScales(pagesetup);
     clearPlacement(pagesetup);
+    if (pagesetup.options2 & OPTION2_CALCHECK_CHART && !job.draxel_frame)
+        KXLOG(LOG_LEVEL_WARNING,
+              "Job %s is printed without its calibration chart: a template's sheet has no place for it",
+              job.name.c_str());
     pagesetup.options2 &= ~(OPTION2_LOGO | OPTION2_TRIM | OPTION2_CALCHECK_CHART);
 }
 
