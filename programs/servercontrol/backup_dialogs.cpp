@@ -157,8 +157,9 @@ void ServerControl::backupServer()
     switch (result) {
     case BACKUPRESULT::WRITTEN:
         last_backup_ = file;
-        showBox(this, QMessageBox::Information, title, tr("Backup finished"),
-                paragraphs({tr("Server Backup was successful"), stoppedServerText()}));
+        showBox(this, errors.texts().isEmpty() ? QMessageBox::Information : QMessageBox::Warning, title,
+                tr("Backup finished"),
+                paragraphs({tr("Server Backup was successful"), errors.texts().join('\n'), stoppedServerText()}));
         break;
     case BACKUPRESULT::FAILED:
         showBox(this, QMessageBox::Critical, title, tr("Backup failed"),

@@ -197,6 +197,18 @@ TEST_F(Window, tellsWhyABackupOrARestoreHasFailed)
     EXPECT_THAT(details, HasSubstr("Cannot read cut.kxb: it is damaged or incomplete"));
 }
 
+TEST_F(Window, aBackupTellsOfOlderSettingsThatItHadToTakeBack)
+{
+    window.emplace();
+    KXCloseDB();
+    std::fstream store("lib/defaultkx.dbd/items.sqlite", std::ios::in | std::ios::out | std::ios::binary);
+    store.seekp(4096) << std::string(8192, '?') << std::flush;
+    chosen_file = QDir::current().filePath("monday");
+    action("Backup Server...").trigger();
+    EXPECT_EQ(dialogs, "Backup finished\n");
+    EXPECT_THAT(details, HasSubstr("The item store is damaged"));
+}
+
 TEST_F(Window, answersALaterStartDuringARestore)
 {
     ASSERT_EQ(::mkfifo("slow.kxb", 0600), 0);
