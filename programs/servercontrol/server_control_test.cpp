@@ -153,6 +153,9 @@ TEST_F(Window, aCrashBringsAMailAndARestartAfterTenSeconds)
     EXPECT_GE(since_crash.elapsed(), 10'000);
     EXPECT_EQ(window->statusBar()->currentMessage(), "");
     EXPECT_EQ(dialogs, "Unexpected image server shutdown\n");
+    ::kill(daemonProcess(), SIGKILL);  // soon again, so nobody gets a second mail
+    ASSERT_TRUE(waitForEnd());
+    ASSERT_TRUE(waitForStart());
     const std::string host = machineName().toStdString(), mails = post.take(1);
     EXPECT_THAT(mails, testing::StartsWith(
                            "chief@example.com: Kelvaro Orvane on " + host +

@@ -86,6 +86,7 @@ private:
     QStringList warnings_;
     std::chrono::steady_clock::time_point started_;
     QTimer restart_timer_;
+    bool restarted_after_crash_ = false;
     KXRPCclient rpc_;          // only the relay thread uses it
     BACKGROUND relay_thread_;  // a daemon that doesn't answer must not hold up the window
 };
