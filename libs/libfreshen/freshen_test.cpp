@@ -1,6 +1,7 @@
 #include "kxlib/system/start.h"
 #include "kxwidgets/widgets.h"
 #include "libs/libfreshen/testing/update_service.h"
+#include "libs/libovserver/server_lock.h"
 
 #include <QDialogButtonBox>
 #include <QElapsedTimer>
@@ -320,6 +321,15 @@ TEST_F(Update, nothingIsInstalledWhileTheHostCannotStopTheServer)
     EXPECT_FALSE(fs::exists("updater_arguments"));
 
     host->setStopQuestion({});
+    choose("Check for Updates");
+    fs::create_directory("lock");
+    SERVERLOCK server;  // somebody has started it again
+    ASSERT_EQ(server.take(), SERVERLOCK::TAKEN);
+    EXPECT_EQ(playUpdater(), NOT_EXTRACTED);
+    EXPECT_FALSE(fs::exists("bin/fix"));
+    server.removeFile();
+
+    user.seen.clear();
     host->setStopServer([] { fs::remove_all("Kelvaro Updater.app"); });
     choose("Check for Updates");
     EXPECT_THAT(user.seen, HasSubstr("Could not find the Software Update program<p>The server is stopped"));

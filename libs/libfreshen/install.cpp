@@ -3,6 +3,7 @@
 #include "kxlib/files/files.h"
 #include "libs/libfreshen/documents.h"
 #include "libs/libfreshen/freshen.h"
+#include "libs/libovserver/server_lock.h"
 
 #include <QScopeGuard>
 #include <QTemporaryDir>
@@ -146,7 +147,13 @@ int Freshen::unpack(const QDomNode& update, const QString& package, const QStrin
         const auto extract = [&] {
             return paxFile::extract(archive, *directory) == 0 && (!must_bring_extra || isPresent(*extra));
         };
-        if (extra ? replaceExtra(*extra, extract) : extract()) return;
+        // A server that starts meanwhile would run with old and new files. Additional software is in use only while
+        // something is printed with it.
+        SERVERLOCK server(productDir().toStdString());
+        const bool server_runs = !extra && target.isEmpty() && server.take() == SERVERLOCK::HELD;
+        const bool extracted = !server_runs && (extra ? replaceExtra(*extra, extract) : extract());
+        server.removeFile();
+        if (extracted) return;
         std::fprintf(stderr, "could not extract archive %s into %s\n", qUtf8Printable(package), directory->c_str());
         result = NOT_EXTRACTED;
     };

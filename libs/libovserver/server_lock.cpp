@@ -17,10 +17,10 @@ namespace fs = std::filesystem;
 static struct flock wholeFile() { return {.l_type = F_WRLCK, .l_whence = SEEK_SET}; }
 
 // The process that held the lock before may have removed the file after we opened it.
-static bool pathNames(const char* path, int descriptor)
+static bool pathNames(const std::string& path, int descriptor)
 {
     struct stat named, open;
-    return ::stat(path, &named) == 0 && ::fstat(descriptor, &open) == 0 && named.st_ino == open.st_ino &&
+    return ::stat(path.c_str(), &named) == 0 && ::fstat(descriptor, &open) == 0 && named.st_ino == open.st_ino &&
            named.st_dev == open.st_dev;
 }
 
@@ -32,13 +32,13 @@ SERVERLOCK::~SERVERLOCK()
 SERVERLOCK::RESULT SERVERLOCK::take()
 {
     for (;;) {
-        descriptor_ = ::open(path, O_RDWR | O_CREAT | O_CLOEXEC, 0664);
+        descriptor_ = ::open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0664);
         if (descriptor_ < 0) return FAILED;
         const struct flock whole_file = wholeFile();
         // A server that was started before an update may hold the other kind of lock, as earlier versions did.
         const bool taken =
             LockFileNonBlocking_KX(descriptor_) == 0 && ::fcntl(descriptor_, F_OFD_SETLK, &whole_file) == 0;
-        if (taken && pathNames(path, descriptor_)) return TAKEN;
+        if (taken && pathNames(path_, descriptor_)) return TAKEN;
         ::close(descriptor_);
         descriptor_ = -1;
         if (!taken) return HELD;
@@ -56,7 +56,7 @@ void SERVERLOCK::removeFile()
 {
     if (descriptor_ < 0) return;
     // A configuration may have led into another installation, where a server has a lock of its own.
-    if (pathNames(path, descriptor_)) ::unlink(path);
+    if (pathNames(path_, descriptor_)) ::unlink(path_.c_str());
     ::close(descriptor_);
     descriptor_ = -1;
 }

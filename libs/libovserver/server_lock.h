@@ -2,6 +2,8 @@
 // One daemon for each installation: a server or a render slave holds "lock/ovserver.lock" for its whole life.
 // Paths count from the working directory, which is the installation.
 
+#include <string>
+
 // The lock of this process.
 class SERVERLOCK {
 public:
@@ -9,6 +11,7 @@ public:
     // HELD: another process has it. FAILED: the file can't be opened, errno says why
     enum RESULT { TAKEN, HELD, FAILED };
     SERVERLOCK() = default;
+    explicit SERVERLOCK(const std::string& installation) : path_(installation + '/' + path) {}  // another directory
     SERVERLOCK(const SERVERLOCK&) = delete;
     ~SERVERLOCK();  // gives the lock up; the file stays
 
@@ -17,6 +20,7 @@ public:
     void removeFile();     // a stop: removes the file while it is locked, then gives the lock up
 
 private:
+    std::string path_ = path;
     int descriptor_ = -1;
 };
 
