@@ -15,6 +15,7 @@
 #include "programs/ovserver/polling/polling.h"
 #include "programs/ovserver/queues/spool.h"
 #include "programs/ovserver/scheduler/scheduler.h"
+#include "programs/ovserver/web/sqldb.h"
 #include "shared/daemon/daemon.h"
 #include "shared/daemon/download_extras.h"
 #include "shared/render/job/process.h"
@@ -41,6 +42,7 @@ void ovserver_shutdown()
     KXCloseClientPorts();
     KXDestroyStatusMonitors();
     KXShutdownJobQueue();
+    writeKeptHistory();
     KXDBFlushCache();
     KXCloseDB();
     if (!product.empty()) KXLOG(LOG_LEVEL_SERVER, "%s successfully shutdown", product.c_str());

@@ -29,6 +29,7 @@
 #include "programs/ovserver/upkeep/database_check.h"
 #include "programs/ovserver/upkeep/upgrades.h"
 #include "programs/ovserver/web/httpd.h"
+#include "programs/ovserver/web/sqldb.h"
 #include "shared/daemon/daemon.h"
 #include "shared/render/job/process.h"
 
@@ -170,6 +171,12 @@ int startJobQueue()
     return 0;
 }
 
+void lookAfterDisk()
+{
+    KXJobMakeRoom();
+    writeKeptHistory();
+}
+
 void shutDown()
 {
     ovserver_shutdown();
@@ -221,5 +228,5 @@ constexpr STARTSTEP steps[] = {
 
 int ovserver(int argc, char** argv)
 {
-    return runDaemon({"ovserver", KXROLE_SERVER, steps, logKeepTime, [] { KXJobMakeRoom(); }, shutDown}, argc, argv);
+    return runDaemon({"ovserver", KXROLE_SERVER, steps, logKeepTime, lookAfterDisk, shutDown}, argc, argv);
 }

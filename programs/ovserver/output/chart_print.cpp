@@ -86,6 +86,7 @@ void judgeChart(int printer_id, const KXJOB& job)
         return;
     }
     const CALCHECKRESULTS& results = check->calcheck_results.front();
+    SQLDBInsertCalcheckForKXJob(job);
     if (!is_below_a_page) insertCalcheckForMedia(mediaKeyOfJob(job), *check->calcheck_chart, results);
     if (calcheckPasses(results)) return;
     warn(job.id,

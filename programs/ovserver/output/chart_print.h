@@ -15,7 +15,7 @@ int KXPrintChart(CHARTPRINT print);  // 0, or -1: no thread is to be had. The jo
 // At the start, before anything is rendered: gives up the charts that were being rendered when the server was killed.
 void removeInterruptedCharts();
 
-// For a delivered job: judges a chart that its printer should have measured. A chart that wasn't measured or has failed
-// its tolerances says so in the job's messages. After an automatic check the failure also takes the printer offline,
-// and the jobs that wait for it tell why.
+// For each copy that was delivered: records and judges the chart that its printer should have measured. A chart that
+// wasn't measured or has failed its tolerances says so in the job's messages. After an automatic check the failure also
+// takes the printer offline, and the jobs that wait for it tell why.
 void judgeChart(int printer_id, const KXJOB& job);

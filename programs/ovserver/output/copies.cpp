@@ -30,7 +30,7 @@ RIPJOBPAGE pageOnSheet(const KXJOB& source, const RIPJOBPAGE& page, unsigned tim
 }
 
 // Sheets of earlier versions, whose entries have no resolution, tell only the height.
-static unsigned timesOnSheet(const RIPJOBPAGE& entry)
+unsigned timesOnSheet(const RIPJOBPAGE& entry)
 {
     if (entry.y_resolution > 0) return static_cast<unsigned>(entry.y_scale);
     const auto source = KXJobFindByJobIDReadonly(entry.page_number);

@@ -15,6 +15,7 @@ void setCopiesToDo(KXJOB& job, unsigned copies);  // besides those that it has p
 
 // What a sheet lists of a page that stands there so many times.
 RIPJOBPAGE pageOnSheet(const KXJOB& source, const RIPJOBPAGE& page, unsigned times);
+unsigned timesOnSheet(const RIPJOBPAGE& entry);
 // The jobs of its pages, with the copies of each that it still has to print. Other jobs have none.
 std::map<unsigned, unsigned> copiesOnSheet(const KXJOB& sheet);
 

@@ -6,6 +6,9 @@
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/status_monitor.h"
+#include "programs/ovserver/reactions.h"
+#include "programs/ovserver/web/sqldb_calcheck.h"
+#include "programs/ovserver/web/sqldb_jobstats.h"
 #include "shared/render/job/process.h"
 #include "tests/support/render_fixture.h"
 #include "tests/support/scripted_printer.h"
@@ -49,6 +52,13 @@ protected:
         std::ostringstream text;
         text << std::ifstream(file).rdbuf();
         return text.str();
+    }
+    static std::string listedCopies()
+    {
+        JobStatsDB history;
+        if (!history.open()) return "";
+        SQLSTATEMENT copies = history.select("group_concat(copies_printed)");
+        return copies.row() ? copies.text(0) : "";
     }
     std::vector<int> printers;
 };
@@ -201,12 +211,38 @@ TEST_F(Output, deliversCopiesOnceAlsoAfterARestart)
               .queue = QUEUE_PRINT,
               .copies = 3,
               .printer_id = printers[0]};
-    job.copies_printed = 1;  // delivered before the server was killed
+    job.copies_printed = 1;  // delivered just before the server was killed
+    job_stats_on_static = true;
     ASSERT_EQ(KXJobAddToQueue(job), 0);
     ASSERT_EQ(KXInitialiseOutputs(), 0);
     EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(7)->queue == QUEUE_DONE; }));
+    job_stats_on_static = false;
     EXPECT_EQ(content("delivered"), "poster 2\nposter 3\n");
     EXPECT_EQ(KXJobFindByJobIDReadonly(7)->copies_printed, 3u);
+    EXPECT_EQ(listedCopies(), "3");
+}
+
+TEST_F(Output, eachCopysChartIsJudged)
+{
+    calcheck_history_on_static = true;
+    KXJOB job{.name = "proof", .id = 16, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT, .copies = 3};
+    job.printer_id = printers[0];
+    job.output_pages = {
+        {.type = PAGE_CALCHECK, .flags = PAGEFLAG_MEASURED_BY_PRINTER, .calcheck_chart = CALCHECKCHART()}};
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(16)->queue == QUEUE_DONE; }));
+    calcheck_history_on_static = false;
+
+    std::string warnings, checks;
+    const auto done = KXJobFindByJobIDReadonly(16);
+    for (const LOGMESSAGE& message : done->log) warnings += message.text + '\n';
+    EXPECT_EQ(warnings, "The chart below the page of job proof has failed its tolerances, with a score of 0\n"
+                        "The printer has not measured the chart below the page of job proof\n");
+    JobCalcheckHistoryDB history;
+    ASSERT_TRUE(history.open());
+    for (const JOBCALCHECKROW& row : history.selectJobCalcheckHistory({})) checks += row.pass ? "good " : "bad ";
+    EXPECT_EQ(checks, "good bad ");
 }
 
 // It is tried every 30 seconds, perhaps for days.

@@ -28,7 +28,6 @@
 #include "programs/ovserver/queues/failed_job.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/scheduler/pool_jobs.h"
-#include "programs/ovserver/web/sqldb_calcheck.h"
 #include "programs/ovserver/web/sqldb_jobstats.h"
 #include "shared/render/hosts/plugin_entry.h"
 #include "shared/render/job/process.h"
@@ -122,6 +121,26 @@ bool isSwitchedOn(int printer_id)
     return printer && printer->flags & PRINTER_ENABLED;
 }
 
+// A copy is in the list of prints as soon as it is out, whatever becomes of the job. After a kill it may lack the last.
+void listPrintedCopies(KXJOB& job)
+{
+    if (job.copies_printed <= job.copies_listed) return;
+    const std::int64_t before = std::max(job.submit_time, job.done_time);
+    job.done_time = std::time(nullptr);
+    job.print_time = static_cast<int>(job.done_time - before);
+    if (job_stats_on_static) insertJobStats(job);
+    job.copies_listed = job.copies_printed;
+    KXJobUpdate(job.id, [listed = job.copies_listed](KXJOB& queued) { queued.copies_listed = listed; });
+    KXSyncJobs();  // or a power cut would list them twice
+}
+
+// Each copy has a chart of its own.
+void forgetMeasurement(KXJOB& job)
+{
+    RIPJOBPAGE* const chart = KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK);
+    if (chart && chart->flags & PAGEFLAG_MEASURED_BY_PRINTER) chart->calcheck_results.clear();
+}
+
 // The printer's own measurement of the chart. Any other comes from a client, at any time.
 void takeMeasurement(KXJOB& queued, const KXJOB& printed)
 {
@@ -156,6 +175,7 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
         }
         const unsigned before = job.copies_printed;
         const auto begun = std::chrono::steady_clock::now();
+        forgetMeasurement(job);
         const int result = deliverCopy(printer_id, job, delivery, abort);
         const bool at_once = std::chrono::steady_clock::now() - begun < std::chrono::seconds(1);
         if (result != DELIVERY_NOT_BEGUN) job.pool_key = {};
@@ -181,6 +201,8 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
         const bool gone = KXJobUpdate(job.id, printed) != 0;
         if (log_printed_jobs_enabled) logPrintedCopy(printer_id, job, copies);
         if (const auto use = insertMediaUse(job)) notifyMediaUse(mediaKeyOfJob(job), use->before, use->after);
+        listPrintedCopies(job);
+        judgeChart(printer_id, job);
         if (gone) return LEFT;
     }
     return DELIVERED;
@@ -250,6 +272,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
     });
 
     const unsigned printed_before = job.copies_printed;
+    listPrintedCopies(job);
     const OUTCOME outcome = deliverWithNews(printer_id, printer, job, abort);
     if (job.pool_key.isSet()) KXJobUpdate(id, [&](KXJOB& queued) { queued.pool_key = job.pool_key; });
     else keepDocumentTogether(job);
@@ -270,10 +293,8 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
             queued.waits_for = job.waits_for;
             queued.log = job.log;
         });
-        if (job_stats_on_static) insertJobStats(job);
-        SQLDBInsertCalcheckForKXJob(job);
-        judgeChart(printer_id, job);
         KXJobPushNextQueue(id);
+        KXSyncJobs();  // or it would end once more after a power cut
         notifyJobDone(job);
         break;
     case FAILED: failJob(job, log); break;

@@ -1,5 +1,5 @@
 // A driver that watches its printer: the job in work stands in the status, and the end of a monitor in the file
-// "destroyed". While there is a file "hangs", no monitor ends.
+// "destroyed". While there is a file "hangs", no monitor ends. It measures the charts of the first two copies.
 #include "kxlib/plugins/output_driver.h"
 #include "kxlib/store/store.h"
 
@@ -46,5 +46,9 @@ KX_PLUGIN int DestinationPrintJob(int, KXJOB& job, const void*, const ABORTFLAG&
     if (job.pagesetup) std::ofstream("resolution") << job.pagesetup->x_resolution;
     if (const auto options = job.media ? KXGetDBFileUsingKey(job.media->driver_options_key) : std::nullopt)
         std::ofstream("options") << options->title;
+    const unsigned copy = job.copies_printed + 1;
+    for (RIPJOBPAGE& page : job.output_pages)  // the second copy's chart fails, and the third one's isn't measured
+        if (page.type == PAGE_CALCHECK && copy < 3)
+            page.calcheck_results = {{.delta_e = CALCHECKDELTAS{.average = double(copy), .average_tolerance = 1.5}}};
     return 0;
 }

@@ -1,3 +1,4 @@
+#include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/web/sqldb_calcheck.h"
 #include "programs/ovserver/web/sqldb_jobstats.h"
@@ -91,6 +92,60 @@ TEST_F(History, newColumnsGetNeutralValuesAndAFailedRebuildLosesNothing)
     EXPECT_EQ(sql("jobstats.db", "select size,comment from jobstats where id=2"), "0|NULL\n");
 }
 
+TEST_F(History, listsWhatEachPrinterHasPrintedOfEachCustomersPage)
+{
+    const auto setup = [&](unsigned number) { return std::next(pagesetups.begin(), number)->second; };
+    constexpr std::int64_t day = 86400;
+    const auto print = [](KXJOB& job, unsigned copies, std::int64_t on_day = 3) {
+        job.done_time = on_day * day;
+        job.copies_printed += copies;
+        insertJobStats(job);
+        job.copies_listed = job.copies_printed;
+    };
+    const RIPJOBPAGE ink{.type = PAGE_RENDERED_INK, .colours = {{.ink_usage = 0.5}}};
+    KXJOB job{.name = "poster", .id = 12, .pagesetup_key = setup(0)};
+    job.output_pages = {{.height = 300, .y_resolution = 100, .type = PAGE_PRINT}, ink};
+    for (const unsigned copies : {40, 2}) print(job, copies);
+    job.pagesetup_key = setup(1);  // it was moved
+    for (const unsigned copies : {3, 4}) print(job, copies);
+    print(job, 5, 5);
+
+    KXJOB sheet{.name = "plan and 1 more", .id = 15, .comment = "plan, banner"};
+    sheet.output_pages = {{.height = 900, .y_resolution = 100, .type = PAGE_PRINT}, ink};
+    for (const unsigned id : {13, 14}) {
+        KXJOB page{.ownership = OWNERSHIP{int(id), 0, 0740}, .name = id == 13 ? "plan" : "banner", .id = id};
+        page.queue = QUEUE_NESTED;
+        page.pagesetup_key = setup(id - 13);
+        page.output_pages = {ink};
+        ASSERT_EQ(KXJobAddToQueue(page), 0);
+        const unsigned times = id - 12;
+        sheet.output_pages.push_back(pageOnSheet(page, {.height = 300, .y_resolution = 100, .type = PAGE_NEST}, times));
+    }
+    print(sheet, 1);
+
+    const std::string first = pagesetups.begin()->first, second = std::next(pagesetups.begin())->first;
+    EXPECT_EQ(sql("jobstats.db", "select jobid,jobname,uid,pagesetup,copies_printed,height,inkweight from jobstats"),
+              "12|poster|0|" + first + "|42|3.0|21.0\n12|poster|0|" + second + "|7|3.0|3.5\n12|poster|0|" + second +
+                  "|5|3.0|2.5\n13|plan|13|" + first + "|1|3.0|0.5\n14|banner|14|" + second + "|2|3.0|1.0\n");
+}
+
+TEST_F(History, writesLaterWhatFindsNoPlace)
+{
+    std::filesystem::create_directories(root / "lib");
+    std::ofstream(root / "lib/databases").close();  // in the directory's place
+    for (const unsigned id : {1, 2}) insertJobStats({.id = id, .copies_printed = 1});
+    writeKeptHistory();
+    std::filesystem::remove(root / "lib/databases");
+    insertJobStats({.id = 3, .copies_printed = 1});
+    EXPECT_FALSE(std::filesystem::exists(root / "lib/databases")) << "those before it come first";
+    writeKeptHistory();
+    EXPECT_EQ(sql("jobstats.db", "select jobid from jobstats"), "1\n2\n3\n");
+
+    std::ofstream(root / "lib/databases/jobstats.db") << std::string(5000, 'x');
+    insertJobStats({.id = 4, .copies_printed = 1});
+    EXPECT_EQ(sql("jobstats.db", "select jobid from jobstats"), "4\n") << "a damaged file makes room for a new one";
+}
+
 TEST_F(History, keepsChecksWithTheirRecords)
 {
     const auto patch = [](double L, double a, double b) {
@@ -113,7 +168,9 @@ TEST_F(History, keepsChecksWithTheirRecords)
     SQLDBInsertCalcheckForKXJob({.name = "no chart"});
     SQLDBInsertCalcheckForKXJob(job);
     job.id = 8;
+    job.media = MEDIASETUP{.driver_custom_data = USERGUI{.title = "PIN"}};
     SQLDBInsertCalcheckForKXJob(job);
+    job.media = MEDIASETUP();
     for (int i = 0; i < 2; ++i)  // as when a client stores with the media set-up what the printer has measured
         insertCalcheckForMedia(pagesetup(pagesetups.begin()->first).media_key, *check.calcheck_chart,
                                check.calcheck_results[0]);

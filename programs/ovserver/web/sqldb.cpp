@@ -7,6 +7,8 @@
 #include <QByteArray>
 #include <QString>
 #include <algorithm>
+#include <ctime>
+#include <deque>
 #include <filesystem>
 #include <map>
 
@@ -50,11 +52,16 @@ std::string makeIndex(const SQLTABLE& table)
 
 }  // namespace
 
+static fs::path pathOf(const SQLTABLE& table)
+{
+    return fs::path(KXGetVariables()->root) / "lib/databases" / table.file;
+}
+
 SqlDB::SqlDB(const SQLTABLE& table) : table_(table), file_(mutexOf(table.file)) {}
 
 bool SqlDB::open()
 {
-    const fs::path directory = fs::path(KXGetVariables()->root) / "lib/databases", path = directory / table_.file;
+    const fs::path path = pathOf(table_), directory = path.parent_path();
     std::error_code failed;
     fs::create_directories(directory, failed);
     if (failed) {
@@ -62,7 +69,8 @@ bool SqlDB::open()
         return false;
     }
     // A journal that goes with each change, so that those who may only read need nothing beside the file.
-    if (database_.open(path, "PRAGMA journal_mode = DELETE") != SQLITE_OK) {
+    failure_ = database_.open(path, "PRAGMA journal_mode = DELETE");
+    if (failure_ != SQLITE_OK) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot open %s: %s", path.c_str(), database_.error());
         return false;
     }
@@ -165,20 +173,21 @@ void SqlDB::upgradeTable()
     KXLOG(LOG_LEVEL_SERVER, "Successfully upgraded table \"%s\" to version: %f", table_.name, storedVersion());
 }
 
-bool SqlDB::insert(const std::optional<OWNERSHIP>& ownership, std::vector<SQLFIELD> row)
+bool SqlDB::insert(SQLROW row)
 {
-    const OWNERSHIP owner = ownership.value_or(OWNERSHIP());
-    row.insert(row.end(), {{"uid", owner.uid}, {"gid", owner.gid}, {"pmask", owner.mask}});
+    std::vector<SQLFIELD>& fields = row.fields;
+    const OWNERSHIP owner = row.ownership.value_or(OWNERSHIP());
+    fields.insert(fields.end(), {{"uid", owner.uid}, {"gid", owner.gid}, {"pmask", owner.mask}});
     std::vector<std::string> columns, places;
-    for (const SQLFIELD& field : row) {
+    for (const SQLFIELD& field : fields) {
         columns.push_back(field.column);
         places.push_back("?");
     }
-    SQLSTATEMENT statement = database_.prepare(
-        ("insert into " + std::string(table_.name) + '(' + joined(columns) + ") values(" + joined(places) + ')')
-            .c_str());
-    std::vector<std::string> texts(row.size());  // SQLite reads them until the statement has run
-    for (std::size_t i = 0; i < row.size(); ++i)
+    SQLSTATEMENT statement = database_.prepare(("insert or replace into " + std::string(table_.name) + '(' +
+                                                joined(columns) + ") values(" + joined(places) + ')')
+                                                   .c_str());
+    std::vector<std::string> texts(fields.size());  // SQLite reads them until the statement has run
+    for (std::size_t i = 0; i < fields.size(); ++i)
         std::visit(
             [&](const auto& value) {
                 using Value = std::decay_t<decltype(value)>;
@@ -186,7 +195,7 @@ bool SqlDB::insert(const std::optional<OWNERSHIP>& ownership, std::vector<SQLFIE
                 if constexpr (std::is_same_v<Value, std::string>) statement.bind(place, texts[i] = validText(value));
                 else if constexpr (!std::is_same_v<Value, std::monostate>) statement.bind(place, value);
             },
-            row[i].value);
+            fields[i].value);
     return statement.run() == SQLITE_DONE;
 }
 
@@ -199,15 +208,41 @@ SQLSTATEMENT SqlDB::select(const std::string& columns, const std::string& condit
     return prepared;
 }
 
+std::string SqlDB::change(const std::function<bool()>& steps)
+{
+    const SQLROLLBACK rollback(database_);
+    const bool done = database_.run("begin immediate") == SQLITE_OK && steps() && database_.run("commit") == SQLITE_OK;
+    failure_ = sqlite3_errcode(database_.get());
+    return done ? "" : error();
+}
+
+bool SqlDB::refused() const
+{
+    const int reason = failure_ & 0xff;
+    return reason == SQLITE_ERROR || reason == SQLITE_CONSTRAINT;
+}
+
+bool SqlDB::replaceDamagedFile()
+{
+    const int reason = failure_ & 0xff;
+    if (reason != SQLITE_CORRUPT && reason != SQLITE_NOTADB) return false;
+    database_.close();
+    const std::string path = pathOf(table_), damaged = path + ".damaged-" + std::to_string(std::time(nullptr));
+    std::error_code failed;
+    fs::rename(path + "-journal", damaged + "-journal", failed);  // or SQLite takes it for the new file's
+    fs::rename(path, damaged, failed);
+    if (failed) return false;
+    KXLOG(LOG_LEVEL_ERROR, "%s is damaged. It was moved to %s, and a new one begins", path.c_str(), damaged.c_str());
+    return true;
+}
+
 bool SqlDB::deleteRowsWithRowIDs(const std::vector<unsigned>& ids)
 {
     SQLSTATEMENT row = database_.prepare(("delete from " + std::string(table_.name) + " where id=?").c_str());
-    bool all = run("begin immediate;", "Error beginning transaction");
-    for (const unsigned id : ids) all = all && row.with(id).run() == SQLITE_DONE;
-    if (all) return run("commit;", "Error committing transaction");
-    KXLOG(LOG_LEVEL_ERROR, "[%s]", database_.error());
-    database_.run("rollback;");
-    return false;
+    const std::string error = change(
+        [&] { return std::ranges::all_of(ids, [&](unsigned id) { return row.with(id).run() == SQLITE_DONE; }); });
+    if (!error.empty()) KXLOG(LOG_LEVEL_ERROR, "[%s]", error.c_str());
+    return error.empty();
 }
 
 std::vector<OWNERSHIP> SqlDB::getOwnershipsForRowIDs(const std::vector<unsigned>& ids)
@@ -239,6 +274,73 @@ std::vector<PACKETITEM> SqlDB::itemsOfRows(const std::vector<unsigned>& ids, con
             items.push_back(std::move(*item));
     }
     return items;
+}
+
+namespace {
+
+struct WRITE {
+    const SQLTABLE* table;
+    std::string what;
+    std::function<bool(SqlDB&)> steps;
+    bool is_kept = false;
+};
+struct KEPTWRITES {
+    std::mutex mutex;
+    std::deque<WRITE> writes;
+};
+
+KEPTWRITES& kept()
+{
+    static KEPTWRITES writes;
+    return writes;
+}
+
+// False: it has to wait.
+bool run(const WRITE& write)
+{
+    SqlDB history(*write.table);
+    const auto change = [&]() -> std::string {
+        return history.open() ? history.change([&] { return write.steps(history); }) : "the file can't be used";
+    };
+    std::string error = change();
+    if (!error.empty() && history.replaceDamagedFile()) error = change();
+    if (error.empty()) return true;
+    const bool waits = !history.refused();
+    if (!waits || !write.is_kept)
+        KXLOG(LOG_LEVEL_ERROR, "Error inserting %s [ %s ]%s", write.what.c_str(), error.c_str(),
+              waits ? ". It is tried again" : "");
+    return !waits;
+}
+
+}  // namespace
+
+bool writeHistory(const SQLTABLE& table, const std::string& what, std::function<bool(SqlDB&)> steps)
+{
+    WRITE write{&table, what, std::move(steps)};
+    const auto others_wait = [] {
+        const std::lock_guard lock(kept().mutex);
+        return !kept().writes.empty();
+    };
+    if (!others_wait() && run(write)) return true;  // behind others each try would hold up its printer for ten seconds
+    write.is_kept = true;
+    const std::lock_guard lock(kept().mutex);
+    kept().writes.push_back(std::move(write));
+    return false;
+}
+
+void writeKeptHistory()
+{
+    for (;;) {
+        WRITE next;
+        {
+            const std::lock_guard lock(kept().mutex);
+            if (kept().writes.empty()) return;
+            next = kept().writes.front();
+        }
+        if (!run(next)) return;
+        const std::lock_guard lock(kept().mutex);
+        kept().writes.pop_front();
+    }
 }
 
 std::vector<std::uint8_t> packItem(const PACKETITEM& item)

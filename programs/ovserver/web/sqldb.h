@@ -5,6 +5,7 @@
 #include "kxlib/store/sqlite.h"
 
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <span>
@@ -33,6 +34,10 @@ struct SQLFIELD {
     const char* column;
     SQLVALUE value;
 };
+struct SQLROW {
+    std::optional<OWNERSHIP> ownership;
+    std::vector<SQLFIELD> fields;  // columns that it doesn't name are NULL, but for those of the owner
+};
 
 // A table in use. From its making to its end no other thread has an object of the same file, so a thread makes one at a
 // time and does no long work meanwhile. Nothing but open() is called before that has succeeded.
@@ -44,8 +49,13 @@ public:
     // used as far as its columns go; the next call tries again. False, after logging: there is no table.
     bool open();
 
-    // Columns that the row doesn't name are NULL, but for those of the owner. False: see error()
-    bool insert(const std::optional<OWNERSHIP>& ownership, std::vector<SQLFIELD> row);
+    // One that names the id of a stored row replaces it. False: see error()
+    bool insert(SQLROW row);
+    // All that the steps do, or nothing when they answer false or it can't be written. The error, else an empty text.
+    std::string change(const std::function<bool()>& steps);
+    // After open() or change() has failed:
+    bool refused() const;       // the table doesn't take such rows, so a later try fails, too
+    bool replaceDamagedFile();  // true: it was damaged, and open() makes a new one beside it
     SQLSTATEMENT select(const std::string& columns, const std::string& condition = {});
     bool failed() const;  // the last statement, or the last step to a row
     std::string error() const { return database_.error(); }
@@ -67,7 +77,13 @@ private:
     const SQLTABLE& table_;
     const std::unique_lock<std::mutex> file_;
     SQLCONNECTION database_;
+    int failure_ = SQLITE_OK;  // of the last open() or change()
 };
+
+// Writes to a table. While another program reads the file, or the disk is full, the steps are kept and run later, in
+// the order of the calls: false. `what` stands in the log.
+bool writeHistory(const SQLTABLE& table, const std::string& what, std::function<bool(SqlDB& history)> steps);
+void writeKeptHistory();  // every 30 seconds, and before the server ends
 
 std::vector<std::uint8_t> packItem(const PACKETITEM& item);  // as a table keeps it
 SQLVALUE textOrNull(const std::string& text);                // an empty text is NULL

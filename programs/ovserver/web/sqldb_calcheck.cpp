@@ -154,19 +154,18 @@ void SQLDBInsertCalcheckForKXJob(const KXJOB& job)
         return;
     }
     const JOBNAMES names = namesForJob(job);
-    std::vector<SQLFIELD> row{{"jobid", job.id},
-                              {"jobname", job.name},
-                              {"jobdate", job.done_time},
-                              {"pagesetup", textOrNull(names.pagesetup)},
-                              {"media", textOrNull(names.media)},
-                              {"jobticket", jobticketName(job)},
-                              {"output", textOrNull(names.output)},
-                              {"jobpk", packItem(PACKETITEM::make<TYPE_KXJOB>(job))}};
-    appendCheck(row, *page->calcheck_chart, page->calcheck_results.front());
-    JobCalcheckHistoryDB history;
-    if (history.open() && !history.insert(job.ownership, std::move(row)))
-        KXLOG(LOG_LEVEL_ERROR, "Error inserting calcheck for jobid \"%d\" [ %s ]", static_cast<int>(job.id),
-              history.error().c_str());
+    SQLROW row{job.ownership,
+               {{"jobid", job.id},
+                {"jobname", job.name},
+                {"jobdate", job.done_time},
+                {"pagesetup", textOrNull(names.pagesetup)},
+                {"media", textOrNull(names.media)},
+                {"jobticket", jobticketName(job)},
+                {"output", textOrNull(names.output)},
+                {"jobpk", packJob(job)}}};
+    appendCheck(row.fields, *page->calcheck_chart, page->calcheck_results.front());
+    writeHistory(job_table, "calcheck for jobid \"" + std::to_string(job.id) + '"',
+                 [row](SqlDB& history) { return history.insert(row); });
 }
 
 void insertCalcheckForMedia(KXKEYTO<TYPE_MEDIASETUP> key, const CALCHECKCHART& chart, const CALCHECKRESULTS& results)
@@ -178,16 +177,15 @@ void insertCalcheckForMedia(KXKEYTO<TYPE_MEDIASETUP> key, const CALCHECKCHART& c
     media->calcheck_charts = {chart};
     media->calcheck_results = {results};
     const OUTPUTDRIVERINFO* const driver = kxdrivers.find(media->driver_file_name);
-    std::vector<SQLFIELD> row{{"medianame", info->name},
-                              {"drivername", driver ? driver->display_name : media->driver_file_name},
-                              {"mediapk", packItem(PACKETITEM::make<TYPE_MEDIASETUP>(*media))}};
-    appendCheck(row, chart, results);
-    MediaCalcheckHistoryDB history;
-    if (!history.open()) return;
-    // A client may also store with the media set-up what the printer has measured for it.
-    const char* const same_check = "medianame=? and calcheckdate=? and score=?";
-    if (history.select("1", same_check).with(info->name, results.date, results.score).row()) return;
-    if (!history.insert(info->ownership, std::move(row)))
-        KXLOG(LOG_LEVEL_ERROR, "Error inserting calcheck for media \"%s\" [ %s ]", info->name.c_str(),
-              history.error().c_str());
+    SQLROW row{info->ownership,
+               {{"medianame", info->name},
+                {"drivername", driver ? driver->display_name : media->driver_file_name},
+                {"mediapk", packItem(PACKETITEM::make<TYPE_MEDIASETUP>(*media))}}};
+    appendCheck(row.fields, chart, results);
+    writeHistory(media_table, "calcheck for media \"" + info->name + '"',
+                 [row, name = info->name, date = results.date, score = results.score](SqlDB& history) {
+                     // A client may also store with the media set-up what the printer has measured for it.
+                     const char* const same_check = "medianame=? and calcheckdate=? and score=?";
+                     return history.select("1", same_check).with(name, date, score).row() || history.insert(row);
+                 });
 }

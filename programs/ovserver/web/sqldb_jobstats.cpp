@@ -4,6 +4,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/store/store.h"
 #include "programs/ovserver/job_names.h"
+#include "programs/ovserver/output/copies.h"
 
 #include <algorithm>
 #include <ctime>
@@ -55,19 +56,102 @@ const RIPJOBPAGE& finishedPage(const KXJOB& job)
 
 double inches(unsigned pixels, double resolution) { return resolution > 0 ? pixels / resolution : 0; }
 
-// All sides of a document for both sides lie one behind the other.
-double printedLength(const KXJOB& job, const RIPJOBPAGE& page)
+// of a document for both sides; else 1
+unsigned sidesOf(const KXJOB& job)
 {
     const auto sides = std::ranges::count(job.output_pages, PAGE_DUPLEX, &RIPJOBPAGE::type);
-    return inches(page.height, page.y_resolution) * static_cast<double>(std::max(sides, std::ptrdiff_t{1}));
+    return static_cast<unsigned>(std::max(sides, std::ptrdiff_t{1}));
 }
 
-double inkWeight(const KXJOB& job)
+double inkOfCopy(const KXJOB& job)  // grams
 {
     double grams = 0;
     if (const RIPJOBPAGE* const ink = KXFindRipJobPageOfType(job.output_pages, PAGE_RENDERED_INK))
         for (const CMYKCOLOUR& colour : ink->colours) grams += colour.ink_usage;
-    return grams * job.copies_printed;
+    return grams;
+}
+
+// Copies that aren't listed yet, of a whole job or of a page on a shared sheet.
+struct PRINTED {
+    KXJOB job;
+    RIPJOBPAGE size;  // of one copy
+    unsigned copies = 0;
+    JOBNAMES names = {};
+};
+
+// Each page on a sheet may be another customer's.
+std::vector<PRINTED> newCopiesOf(const KXJOB& job)
+{
+    const unsigned copies = job.copies_printed - job.copies_listed;
+    const RIPJOBPAGE& whole = finishedPage(job);
+    const auto isEntry = [](const RIPJOBPAGE& page) { return page.type == PAGE_NEST && page.files.empty(); };
+    double length = 0;
+    for (const RIPJOBPAGE& entry : job.output_pages) length += isEntry(entry) ? entry.height : 0;
+    std::vector<PRINTED> pages;
+    for (const RIPJOBPAGE& entry : job.output_pages) {
+        if (!isEntry(entry)) continue;
+        const auto source = KXJobFindByJobIDReadonly(entry.page_number);
+        const unsigned times = timesOnSheet(entry);
+        PRINTED& page = pages.emplace_back(PRINTED{source ? *source : job, entry, copies * times});
+        page.size.height /= times;
+        page.size.x_resolution = whole.x_resolution;
+        page.size.y_resolution = whole.y_resolution;
+        page.job.submit_time = job.submit_time;
+        page.job.done_time = job.done_time;
+        page.job.print_time = static_cast<int>(job.print_time * entry.height / length);
+        page.job.comment = job.comment;
+        page.job.printer_id = job.printer_id;  // further copies of it may have been moved meanwhile
+        page.job.media_key = mediaKeyOfJob(job);
+    }
+    if (!pages.empty()) return pages;
+    pages.push_back({job, whole, copies});
+    pages[0].size.height *= sidesOf(job);  // they lie one behind the other
+    return pages;
+}
+
+// Into the row that the day has for them, so that many copies are one row, and a month that is over stays as it is.
+bool list(SqlDB& history, const PRINTED& printed)
+{
+    const KXJOB& job = printed.job;
+    const JOBNAMES& names = printed.names;
+    const RIPJOBPAGE& size = printed.size;
+    const double height = inches(size.height, size.y_resolution);
+    SQLSTATEMENT today = history.select(
+        "id,copies_printed,print_time",
+        "done_time>=cast(strftime('%s',?,'unixepoch','localtime','start of day','utc') as integer) and jobid=? and "
+        "height=? and ifnull(output,'')=? and ifnull(pagesetup,'')=? and ifnull(media,'')=?");
+    std::int64_t id = 0, copies = printed.copies, print_time = job.print_time;
+    if (today.with(job.done_time, job.id, height, names.output, names.pagesetup, names.media).row()) {
+        id = today.number(0);
+        copies += today.number(1);
+        print_time += today.number(2);
+    }
+    today.reset();
+    SQLROW row{job.ownership,
+               {{"jobid", job.id},
+                {"jobname", job.name},
+                {"submit_time", job.submit_time},
+                {"receive_time", job.receive_time},
+                {"process_time", job.process_time},
+                {"done_time", job.done_time},
+                {"size", static_cast<std::int64_t>(job.size)},
+                {"image_time", job.image_time},
+                {"render_time", job.render_time},
+                {"print_time", print_time},
+                {"copies_printed", copies},
+                {"pagesetup", textOrNull(names.pagesetup)},
+                {"media", textOrNull(names.media)},
+                {"jobticket", jobticketName(job)},
+                {"output", textOrNull(names.output)},
+                {"wres", size.x_resolution},
+                {"hres", size.y_resolution},
+                {"width", inches(size.width, size.x_resolution)},
+                {"height", height},
+                {"inkweight", inkOfCopy(job) * static_cast<double>(copies)},
+                {"comment", textOrNull(job.comment)},
+                {"jobpk", packJob(job)}}};
+    if (id) row.fields.emplace_back("id", id);
+    return history.insert(std::move(row));
 }
 
 }  // namespace
@@ -81,6 +165,16 @@ SQLVALUE jobticketName(const KXJOB& job)
     std::string name;
     KXDBFindIdFromKey(key, TYPE_JOBTICKET, &name);
     return textOrNull(name);
+}
+
+std::vector<std::uint8_t> packJob(KXJOB job)
+{
+    if (job.media) {
+        MEDIASETUP media = *job.media;
+        media.driver_custom_data.reset();
+        job.media = std::move(media);
+    }
+    return packItem(PACKETITEM::make<TYPE_KXJOB>(std::move(job)));
 }
 
 JobStatsDB::JobStatsDB() : SqlDB(job_table) {}
@@ -123,34 +217,12 @@ SQLSTATEMENT JobStatsDB::selectJobStats(const std::vector<std::string>& columns,
 
 void insertJobStats(const KXJOB& job)
 {
-    const RIPJOBPAGE& page = finishedPage(job);
-    const JOBNAMES names = namesForJob(job);
-    std::vector<SQLFIELD> row{{"jobid", job.id},
-                              {"jobname", job.name},
-                              {"submit_time", job.submit_time},
-                              {"receive_time", job.receive_time},
-                              {"process_time", job.process_time},
-                              {"done_time", job.done_time},
-                              {"size", static_cast<std::int64_t>(job.size)},
-                              {"image_time", job.image_time},
-                              {"render_time", job.render_time},
-                              {"print_time", job.print_time},
-                              {"copies_printed", job.copies_printed},
-                              {"pagesetup", textOrNull(names.pagesetup)},
-                              {"media", textOrNull(names.media)},
-                              {"jobticket", jobticketName(job)},
-                              {"output", textOrNull(names.output)},
-                              {"wres", page.x_resolution},
-                              {"hres", page.y_resolution},
-                              {"width", inches(page.width, page.x_resolution)},
-                              {"height", printedLength(job, page)},
-                              {"inkweight", inkWeight(job)},
-                              {"comment", textOrNull(job.comment)},
-                              {"jobpk", packItem(PACKETITEM::make<TYPE_KXJOB>(job))}};
-    JobStatsDB history;
-    if (history.open() && !history.insert(job.ownership, std::move(row)))
-        KXLOG(LOG_LEVEL_ERROR, "Error inserting jobstats for jobid \"%d\" [ %s ]", static_cast<int>(job.id),
-              history.error().c_str());
+    std::vector<PRINTED> pages = newCopiesOf(job);
+    for (PRINTED& page : pages) page.names = namesForJob(page.job);
+    writeHistory(job_table, "jobstats for jobid \"" + std::to_string(job.id) + '"',
+                 [pages = std::move(pages)](SqlDB& history) {
+                     return std::ranges::all_of(pages, [&](const PRINTED& page) { return list(history, page); });
+                 });
 }
 
 std::optional<MEDIAUSE> insertMediaUse(const KXJOB& job)
@@ -161,20 +233,20 @@ std::optional<MEDIAUSE> insertMediaUse(const KXJOB& job)
     const MEDIASETUP& supply = *media->get<TYPE_MEDIASETUP>();
     if (supply.supply_length <= 0) return std::nullopt;
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
-    const double length = page ? inches(page->height, page->y_resolution) : 0;
-    std::vector<SQLFIELD> row{{"media_low", key.low},
-                              {"media_high", key.high},
-                              {"jobid", job.id},
-                              {"done_time", std::time(nullptr)},
-                              {"length", length}};
+    const unsigned sheets = (sidesOf(job) + 1) / 2;  // of a document for both sides, else 1
+    const double length = page ? inches(page->height, page->y_resolution) * sheets : 0;
+    const SQLROW row{job.ownership,
+                     {{"media_low", key.low},
+                      {"media_high", key.high},
+                      {"jobid", job.id},
+                      {"done_time", std::time(nullptr)},
+                      {"length", length}}};
+    if (!writeHistory(media_table, "media use for jobid \"" + std::to_string(job.id) + '"',
+                      [row](SqlDB& history) { return history.insert(row); }))
+        return std::nullopt;
 
     SqlDB history(media_table);
     if (!history.open()) return std::nullopt;
-    if (!history.insert(job.ownership, std::move(row))) {
-        KXLOG(LOG_LEVEL_ERROR, "Error inserting media use for jobid \"%d\" [ %s ]", static_cast<int>(job.id),
-              history.error().c_str());
-        return std::nullopt;
-    }
     SQLSTATEMENT used = history.select("total(length)", "media_low=? and media_high=? and done_time>=?");
     if (!used.with(key.low, key.high, supply.supply_since).row()) return std::nullopt;
     const double after = used.real(0), percent = 100 / supply.supply_length;

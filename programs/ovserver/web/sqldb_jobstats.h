@@ -1,5 +1,6 @@
 #pragma once
-// What was printed: a row for each finished job, and the length of media that each copy took.
+// What was printed: a row for what a printer has printed of a job in a day, and on a shared sheet of each of its pages.
+// It is there with the first copy and counts the others as they come out. And the length of media that each copy took.
 
 #include "kxlib/items/job.h"
 #include "programs/ovserver/web/sqldb.h"
@@ -25,8 +26,10 @@ public:
 };
 
 SQLVALUE jobticketName(const KXJOB& job);  // "Custom" for a job's own ticket, "Default" for none
+// As a table keeps it, which everybody on the machine may read: without the driver's options, which may hold a PIN.
+std::vector<std::uint8_t> packJob(KXJOB job);
 
-void insertJobStats(const KXJOB& job);
+void insertJobStats(const KXJOB& job);  // for the copies that aren't listed yet
 
 // Shares of the job's media supply in percent that had been used before and after a copy.
 struct MEDIAUSE {
