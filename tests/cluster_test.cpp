@@ -423,6 +423,7 @@ TEST(Cluster, anInstallationKeepsItsOwnItemsAndJobsWhileItIsANode)
     SERVERCONNECTION connection("127.0.0.1", both.port);
     EXPECT_TRUE(firstItem(connection, TYPE_KXDOTGAINCURVE).key == own);
     EXPECT_FALSE(fs::exists(both.root / "raster/.node"));
+    EXPECT_FALSE(fs::exists(both.root / "lib/icc/_slave_icc_dir_")) << "the master's profiles";
     ASSERT_EQ(jobsIn(both, QUEUE_IMAGE).size(), 1u);
     change<TYPE_SYSTEMSETTINGS>(both, [](SYSTEMSETTINGS& settings) { settings.image_slots = 1; });
     EXPECT_EQ(takePrints(both).size(), 1u);

@@ -68,8 +68,7 @@ int startQt()
         QCoreApplication::setLibraryPaths({QString::fromStdString(plugins)});
         qputenv("QT_BEARER_POLL_TIMEOUT", "-1");
     }
-    // a daemon has no display
-    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
+    qputenv("QT_QPA_PLATFORM", "offscreen");  // a daemon has no display, whatever its user has chosen for his programs
     app = std::make_unique<QGuiApplication>(argc, argv);
     QLocale::setDefault(QLocale::system());
     KXCodecStartup();
@@ -93,6 +92,8 @@ int openDatabase()
         return -1;
     if (safemode) return 0;
     backupfs_fsck();
+    std::error_code error;
+    std::filesystem::remove_all("lib/icc/_slave_icc_dir_", error);  // a killed node has left its masters' profiles
     backupfs_backupICCProfiles();
     backupfs_setTrimEnabled(true);
     backupfs_trim();
