@@ -306,9 +306,11 @@ int copyItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     PACKETITEM copy = itemOfJson(server, info.storage_class, toJson(contentOf(server, info), {.name_of = key_in_copy}));
     if (auto* const pagesetup = copy.get<TYPE_PAGESETUP>()) forgetInputs(*pagesetup);
     if (auto* const pool = copy.get<TYPE_PAGESETUPPOOL>()) forgetInputs(*pool);
-    if (auto* const media = copy.get<TYPE_MEDIASETUP>()) {  // another paper, which nobody has checked
+    if (auto* const media = copy.get<TYPE_MEDIASETUP>()) {  // another paper, which nobody has checked or measured
         media->calcheck_charts.clear();
         media->calcheck_results.clear();
+        media->supply_length = 0;
+        media->supply_since = 0;
     }
     const DBASEFILEINFO made = storeNew(server, name, std::move(copy));
     printItemLine(made);
