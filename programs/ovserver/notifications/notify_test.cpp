@@ -129,6 +129,10 @@ TEST_F(Notifications, tellOfMediaThatRunsLowOnce)
         EXPECT_EQ(countOf(text, "@example.com: "), *c.subject ? 1u : 0u) << text;
         EXPECT_EQ(text.find(c.subject) != text.npos, true) << c.subject << text;
     }
+    job.output_pages.resize(4, {.type = PAGE_DUPLEX});
+    const std::optional<MEDIAUSE> sheets = insertMediaUse(job);
+    ASSERT_TRUE(sheets);
+    EXPECT_DOUBLE_EQ(sheets->after - sheets->before, 40) << "a document's three sides lie on two sheets";
     MEDIASETUP full = *KXGetDBFileUsingId<TYPE_MEDIASETUP>(media->id);
     full.supply_since = std::time(nullptr) + 10;
     KXPutDBFileUsingId<TYPE_MEDIASETUP>(media->id, full);
