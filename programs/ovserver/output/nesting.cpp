@@ -17,7 +17,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <span>
 
 namespace {
@@ -35,11 +34,15 @@ bool shareSheet(const KXJOB& a, const KXJOB& b)
            (a.flags & sheet_flags) == (b.flags & sheet_flags) && isCalcheckChart(a) == isCalcheckChart(b);
 }
 
+// On a roll a sheet ends here, but not before its first page. A print that breaks off begins again with the sheet, and
+// the printer waits for the whole file.
+constexpr double longest_on_roll = 200;  // inches
+
 // Pages one under the other from the left edge. Each stands there as often as it has copies.
 class Sheet final : public JOINEDJOB {
 public:
     // Of the size that the media set-up gives, or of the printer's cut sheet, whose margins stay free. Without either
-    // it is as wide and as high as its pages.
+    // it is as wide and as high as its pages, up to a length.
     explicit Sheet(const KXJOB& first)
     {
         const CUTSHEET paper = cutSheetOf(first);
@@ -47,9 +50,12 @@ public:
                              paper.down.room(pageOf(first).y_resolution)};
         const std::optional<SHEETSIZE> size = mediaSheetSize(first);
         fixed_ = size || (paper.across.length > 0 && paper.down.length > 0);
-        if (!fixed_) return;
+        if (!fixed_) {
+            most_ = std::max(pageOf(first).height, pixelsOnSheet(longest_on_roll, pageOf(first).y_resolution));
+            return;
+        }
         width_ = std::min(room.width, size.value_or(room).width);
-        height_ = std::min(room.height, size.value_or(room).height);
+        height_ = most_ = std::min(room.height, size.value_or(room).height);
     }
 
     bool takes(const KXJOB& job) const
@@ -63,15 +69,16 @@ public:
     {
         const RIPJOBPAGE& page = pageOf(*job);
         const unsigned left = std::max(1u, copiesToDo(*job));
-        const unsigned fitting = std::min(left, ((fixed_ ? height_ : most) - used_) / std::max(1u, page.height));
+        const unsigned fitting = std::min(left, (most_ - used_) / std::max(1u, page.height));
         if (!fitting) return false;
         sources.push_back(job);
         copies.push_back(fitting);
         used_ += fitting * page.height;
-        if (fixed_) return fitting == left && used_ < height_;
-        width_ = std::max(width_, page.width);
-        height_ = used_;
-        return fitting == left;
+        if (!fixed_) {
+            width_ = std::max(width_, page.width);
+            height_ = used_;
+        }
+        return fitting == left && used_ < most_;
     }
 
     int make(KXJOB& job, ABORTFLAG& abort) override
@@ -114,8 +121,6 @@ public:
     }
 
 private:
-    static constexpr unsigned most = std::numeric_limits<int>::max();
-
     int writePages(ORDEREDSTAGE& printer, const SCANLINEBUF& format, const ABORTFLAG& abort)
     {
         const auto line = scanlinebufAlloc(format);
@@ -203,7 +208,7 @@ private:
     }
 
     bool fixed_ = false;
-    unsigned width_ = 0, height_ = 0, used_ = 0;  // pixels
+    unsigned width_ = 0, height_ = 0, used_ = 0, most_ = 0;  // pixels; `most_`: that may be used of the height
 };
 
 }  // namespace
@@ -216,7 +221,8 @@ unsigned pixelsOnSheet(double inches, double resolution)
 
 std::optional<SHEETSIZE> mediaSheetSize(const KXJOB& job)
 {
-    const auto media = KXGetDBFileUsingKey(mediaKeyOfJob(job));
+    std::optional<MEDIASETUP> media = KXGetDBFileUsingKey(mediaKeyOfJob(job));
+    if (!media && job.media) media = *job.media;  // it was removed since the page was rendered
     if (!media || !(media->sheet_width > 0) || !(media->sheet_height > 0)) return {};
     return SHEETSIZE{pixelsOnSheet(media->sheet_width, pageOf(job).x_resolution),
                      pixelsOnSheet(media->sheet_height, pageOf(job).y_resolution)};

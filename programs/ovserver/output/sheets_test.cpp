@@ -151,6 +151,40 @@ TEST_F(Sheets, pagesShareASheet)
     EXPECT_EQ(KXOutputForceNestingJob(123456, 0), -1);
 }
 
+TEST_F(Sheets, onARollEndAfterSomeMetresButNotBeforeTheirFirstPage)
+{
+    add({"banner", 3, 25000, 'a', 2}, "contone", QUEUE_NEST);
+    add({"poster", 3, 6000, 'b', 5}, "contone", QUEUE_NEST);
+    const auto sheets = [] {
+        std::string names;
+        for (const auto& sheet : KXJobGetGenericQueue(QUEUE_PRINT))
+            names += sheet->name + ' ' + std::to_string(sheet->output_pages[0].height) + "; ";
+        return names;
+    };
+    ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 3 && idle(); })) << sheets();
+    EXPECT_EQ(sheets(), "banner 25000; banner 25000; poster 18000; ");
+    EXPECT_EQ(names(QUEUE_NEST), "poster 1; ") << "its last copies wait for others";
+    KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
+    ASSERT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 4; }));
+    EXPECT_EQ(sheets(), "banner 25000; banner 25000; poster 18000; poster 12000; ");
+}
+
+TEST_F(Sheets, keepTheirSizeWhenTheirMediaSetupIsRemoved)
+{
+    sheetSize(1, 1);
+    for (const char* const name : {"a", "b"}) {
+        const unsigned id = add({name, 60, 40, 'a'}, "contone", QUEUE_RENDER);
+        KXJobsChange({{.id = id, .to = QUEUE_NEST, .edit = [&](KXJOB& job) {
+                           job.media = *KXGetDBFileUsingKey(pagesetup("contone").media_key);
+                           job.output_pages[0].type = PAGE_NEST;
+                       }}});
+    }
+    KXDeleteDBFileUsingKey(pagesetup("contone").media_key, TYPE_MEDIASETUP);
+    KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
+    ASSERT_TRUE(until([] { return !KXJobGetGenericQueue(QUEUE_PRINT).empty(); })) << names(QUEUE_NEST);
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT)[0]->output_pages[0].height, 100u);
+}
+
 TEST_F(Sheets, pagesStandInTheOrderOfDocumentsAndTheirPages)
 {
     for (const unsigned number : {2u, 3u, 1u})
@@ -205,6 +239,7 @@ TEST_F(Sheets, failuresAndStopsLeaveTheJobsAsTheyWere)
     EXPECT_TRUE(until([] { return names(QUEUE_NEST) == "line 10 fails 3; b 3; "; })) << names(QUEUE_NEST);
     EXPECT_EQ(printFiles(), files);
 
+    sheetSize(1, 2000);  // on a roll each would have a sheet of its own
     const unsigned cancelled = add({"slow", 20, 60000, 'c'}, "contone", QUEUE_NEST);
     const unsigned cancelled_too = add({"slow, short", 20, 5, 'c'}, "contone", QUEUE_NEST);
     const unsigned other = add({"slow too", 20, 60000, 'd'}, "contone", QUEUE_NEST);
