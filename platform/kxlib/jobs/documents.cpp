@@ -39,9 +39,10 @@ MISSINGPAGES missingPages()
     MISSINGPAGES documents;
     for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_DUPLEX})
         for (const auto& job : KXJobGetGenericQueue(queue)) {
-            if (job->status > JOBSTATUS_WAITING) {
+            const bool is_held = job->status == JOBSTATUS_HELD;
+            if (job->status > JOBSTATUS_WAITING && !is_held) {
                 documents.stopped.insert(job->document);
-            } else if (queue != QUEUE_DUPLEX) {
+            } else if (is_held || queue != QUEUE_DUPLEX) {
                 auto& first = documents.coming[job->document];
                 if (!first || pageInDocument(*job) < pageInDocument(*first)) first = job;
             }

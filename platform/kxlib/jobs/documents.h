@@ -15,9 +15,9 @@ KXJOB jobOfNextPage(const KXJOB& page, unsigned id);  // active; for a document 
 // The page in front on the sheet that this page is printed on, counted like KXJOB::document_page.
 unsigned firstPageOfSheet(const KXJOB& page);
 
-// Documents of which pages haven't come to the duplex queue yet.
+// Documents of which pages can't be joined yet.
 struct MISSINGPAGES {                                         // by KXJOB::document
-    std::map<unsigned, std::shared_ptr<const KXJOB>> coming;  // the first that is still to be imaged or rendered
-    std::set<unsigned> stopped;                               // some are held or have failed, and may be released
+    std::map<unsigned, std::shared_ptr<const KXJOB>> coming;  // the first that is held, or still imaged or rendered
+    std::set<unsigned> stopped;                               // some have failed, and may be released
 };
 MISSINGPAGES missingPages();

@@ -318,18 +318,23 @@ TEST_F(Sheets, aStartRemovesTheSheetThatAKillLeft)
 
 TEST_F(Sheets, nothingIncompleteWaitsForEver)
 {
-    KXJOB back{.name = "back", .id = AllocateJobNo(), .status = JOBSTATUS_HELD, .queue = QUEUE_RENDER};
-    back.document = book;
-    ASSERT_EQ(KXJobAddToQueue(back), 0);
+    const auto addBack = [](unsigned document, JOBSTATUS status) {
+        KXJOB back{.name = "back", .id = AllocateJobNo(), .status = status, .queue = QUEUE_RENDER};
+        back.document = document;
+        ASSERT_EQ(KXJobAddToQueue(back), 0);
+    };
+    addBack(book, JOBSTATUS_FAILED);
+    addBack(book + 1, JOBSTATUS_HELD);
     const unsigned overdue = add({"front", 5, 1, 'f'}, "pages", QUEUE_DUPLEX, book),
+                   held_back = add({"its back is held", 5, 1, 'f'}, "pages", QUEUE_DUPLEX, book + 1),
                    of_a_clock_set_back = add({"a", 20, 3, 'a'}, "contone", QUEUE_NEST);
     add({"fresh", 20, 3, 'b'}, "levels", QUEUE_NEST);
     stop();
-    KXJobUpdate(overdue, [](KXJOB& job) { job.done_time -= 180; });
+    KXJobsUpdate({overdue, held_back}, [](KXJOB& job) { job.done_time -= 180; });
     KXJobUpdate(of_a_clock_set_back, [](KXJOB& job) { job.done_time += 7200; });
     ASSERT_EQ(KXInitialiseOutputs(), 0);
     EXPECT_TRUE(until([] { return KXJobGetGenericQueue(QUEUE_PRINT).size() == 2 && idle(); }));
-    EXPECT_EQ(names(QUEUE_NEST) + names(QUEUE_DUPLEX), "fresh 1; ");
+    EXPECT_EQ(names(QUEUE_NEST) + names(QUEUE_DUPLEX), "fresh 1; its back is held 1; ");
 }
 
 TEST_F(Sheets, whatComesWhileASheetIsWrittenWaitsForTheNextOne)
