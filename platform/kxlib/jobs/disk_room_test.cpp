@@ -225,6 +225,29 @@ TEST_F(Jobs, assetsThatAreKeptCountForFurtherOnes)
     for (const auto& c : cases) EXPECT_EQ(KXARRIVAL(c.sender, c.kind).take(0, 8 * megabyte), c.is_taken) << c.what;
 }
 
+TEST_F(Jobs, documentsOnSheetsCountForTheirSender)
+{
+    KXShutdownJobQueue();
+    const SMALLDISK disk(root / "disk", "40m");
+    if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
+    putFilesOn(disk);
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    constexpr std::size_t megabyte = 1 << 20;
+    KXJOB sheet = jobIn(QUEUE_PRINT, 9);
+    for (const unsigned id : {1, 2}) {  // pages of one document
+        KXJOB page = withFile(jobIn(QUEUE_DUPLEXED, id), "spool/document", 18 * megabyte);
+        page.sender = "10.0.0.1";
+        page.sent_size = 18 * megabyte;
+        page.document = 1;
+        KXJobAddToQueue(page);
+        sheet.output_pages.push_back({.type = PAGE_DUPLEX, .page_number = id});
+    }
+    KXJobAddToQueue(sheet);
+    file("spool/document", std::string(18 * megabyte, 'x'));
+    EXPECT_FALSE(KXARRIVAL("10.0.0.1").take(0, 8 * megabyte));
+    EXPECT_TRUE(KXARRIVAL("10.0.0.2").take(0, megabyte)) << "one document, not two";
+}
+
 TEST_F(Jobs, waitWhileADiskRefusesAllWrites)
 {
     const KXJOB page = jobIn(QUEUE_IMAGE, 1);

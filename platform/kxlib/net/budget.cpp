@@ -181,6 +181,14 @@ public:
                 const std::uint64_t came = documents.insert(job->document).second ? job->sent_size : 0;
                 add(KXSenderOf(job->sender), KXNetworkOf(job->sender), came + (pages_stay ? job->size : 0));
             }
+        // The pages of a sheet have left these queues.
+        for (const auto& sheet : KXJobGetGenericQueue(QUEUE_PRINT))
+            for (const RIPJOBPAGE& entry : sheet->output_pages) {
+                const bool is_page = (entry.type == PAGE_NEST || entry.type == PAGE_DUPLEX) && entry.files.empty();
+                const auto page = is_page ? KXJobFindByJobIDReadonly(entry.page_number) : nullptr;
+                if (page && documents.insert(page->document).second)
+                    add(KXSenderOf(page->sender), KXNetworkOf(page->sender), page->sent_size);
+            }
         const CLOCK::time_point end = CLOCK::now();
         next_look_ = end + 20 * (end - begin);
     }
