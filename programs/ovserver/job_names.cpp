@@ -85,6 +85,8 @@ std::string whyJobStands(const KXJOB& job)
         return "the server does no such jobs itself, and no node is there that can";
     if (!prints) return job.waits_for;
     const int printer_id = KXJobPrinterId(job);
+    if (job.status == JOBSTATUS_WAITING && KXHasLeftPool(printer_id, job.pool_key))
+        return "it waits for another printer of its pool, which " + nameOfItem(printer_id) + " has left";
     if (const std::string printer = whyPrinterWaits(printer_id); !printer.empty()) return printer;
     const bool is_in_reach = KXPrinterIsInReach(printer_id);
     if (is_in_reach && job.status == JOBSTATUS_ACTIVE) return "";  // what an earlier try has met is over

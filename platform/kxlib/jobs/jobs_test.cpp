@@ -153,6 +153,10 @@ TEST_F(Jobs, ofAPoolWaitForAPrinterThatCanPrint)
         KXJobPassOverPrinters(c.cannot_print);
         EXPECT_EQ(KXJobGetNextToPrint(printers[0])->id, c.next) << c.what;
     }
+    KXPutDBFileUsingKey<TYPE_PAGESETUPPOOL>(stored->key, {.members = {pool.members[1]}});
+    EXPECT_EQ(KXJobGetNextToPrint(printers[0])->id, of_one_printer) << "it has left the pool";
+    KXPutDBFileUsingKey<TYPE_PAGESETUPPOOL>(stored->key, {});
+    EXPECT_EQ(KXJobGetNextToPrint(printers[0])->id, of_pool) << "nobody else is there";
     KXJobPassOverPrinters({});
 }
 

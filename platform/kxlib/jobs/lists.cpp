@@ -346,7 +346,8 @@ std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
         if (is_coming && page->waits_for.empty() && !KXJobLacksPrinter(*page)) return nullptr;
         if (!is_coming && page->status == JOBSTATUS_WAITING && wanted(*page)) return page;
     }
-    return firstWantedJob(QUEUE_PRINT, printer_id, wanted, sparing.empty() ? no_limit : most_asked_of_a_printer);
+    return firstWantedJob(QUEUE_PRINT, printer_id, wanted,
+                          KXPrinterCanPrint(printer_id) ? no_limit : most_asked_of_a_printer);
 }
 
 void KXJobFinishFirst(const KXJOB& printed)

@@ -1,6 +1,8 @@
 #pragma once
 // What the printers of a pool have to do, for whoever shares it out.
 
+#include "kxlib/items/job.h"
+
 #include <map>
 #include <set>
 #include <vector>
@@ -8,6 +10,9 @@
 // Nothing that is drawn waits for the printer or is rendered for it; it may print. Pages that wait for others to fill a
 // sheet don't count.
 bool KXPrinterHasNothingToPrint(int printer_id);
+
+// It was taken out of the pool, which has others. It begins none of the pool's documents then, even if these are busy.
+bool KXHasLeftPool(int printer_id, KXKEY_ELEMENT pool);
 
 std::set<int> KXPrintersWithJobs();  // also deleted ones
 

@@ -160,7 +160,7 @@ int remove(unsigned id, bool input_files);
 // route.cpp
 KXQUEUE alongRoute(const KXJOB& job, std::optional<KXJOB>& record);  // `record` is the job as it needs to be there
 bool goesInFront(const KXJOB& job, KXQUEUE queue);
-// The pools whose documents can wait for another printer: this one can't print, and that one can.
+// The pools whose documents wait for another printer: this one has left the pool, or can't print while that one can.
 std::set<KXKEY_ELEMENT> poolsThatSpare(int printer_id);
 
 // workers.cpp. The first two need `mutex`, and the last three belong into a change; the last one to its end.

@@ -178,17 +178,34 @@ std::map<unsigned, KXDOCUMENTJOBS> KXJobsOfPrinter(int printer_id)
     return documents;
 }
 
+static std::set<int> printersOf(int pool_id)
+{
+    std::set<int> printers;
+    const auto pool = KXPeekDBFile<TYPE_PAGESETUPPOOL>(pool_id);
+    for (const PAGESETUPREF& member : pool ? pool->members : std::vector<PAGESETUPREF>())
+        if (const std::optional<PAGESETUPREF> ref = findPagesetupRef(member.key); ref && ref->printer_id)
+            printers.insert(ref->printer_id);
+    return printers;
+}
+
+static bool hasLeft(int printer_id, const std::set<int>& printers)
+{
+    return !printers.empty() && !printers.contains(printer_id);
+}
+
+bool KXHasLeftPool(int printer_id, KXKEY_ELEMENT pool)
+{
+    return pool.isSet() && hasLeft(printer_id, printersOf(KXDBFindIdFromKey(pool, TYPE_PAGESETUPPOOL)));
+}
+
 std::set<KXKEY_ELEMENT> jobqueue::poolsThatSpare(int printer_id)
 {
     std::set<KXKEY_ELEMENT> pools;
-    if (KXPrinterCanPrint(printer_id)) return pools;
+    const bool can_print = KXPrinterCanPrint(printer_id);
     for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PAGESETUPPOOL)) {
-        const auto pool = KXPeekDBFile<TYPE_PAGESETUPPOOL>(item.id);
-        const auto canPrint = [](const PAGESETUPREF& member) {
-            const std::optional<PAGESETUPREF> ref = findPagesetupRef(member.key);
-            return ref && KXPrinterCanPrint(ref->printer_id);
-        };
-        if (pool && std::ranges::any_of(pool->members, canPrint)) pools.insert(item.key);
+        const std::set<int> printers = printersOf(item.id);
+        if (hasLeft(printer_id, printers) || (!can_print && std::ranges::any_of(printers, KXPrinterCanPrint)))
+            pools.insert(item.key);
     }
     return pools;
 }

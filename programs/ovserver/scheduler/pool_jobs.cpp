@@ -62,7 +62,12 @@ bool take(const MEMBER& free, MEMBER& from, POOL pool)
         const auto& [number, document] = *next;
         if ((from.can_print && document.waits_for_sheet) || !mayGo(document, pool)) continue;
         const auto first = KXJobFindByJobIDReadonly(document.ids.front());
-        if (!first || !renderAgain(document.ids, free.pagesetup, pool).empty()) continue;
+        if (!first) continue;
+        if (!renderAgain(document.ids, free.pagesetup, pool).empty()) {
+            const bool has_left_pool = !from.pagesetup.isSet();
+            if (has_left_pool && mayGo(document, pool)) keepDocumentTogether(*first);  // nobody else can print it
+            continue;
+        }
         KXLOG(LOG_LEVEL_JOB, "Job %s goes from the printer %s to %s, which is free", first->name.c_str(),
               nameOfItem(from.printer).c_str(), nameOfItem(free.printer).c_str());
         from.documents.erase(next);

@@ -105,11 +105,16 @@ TEST_F(PoolJobs, goToAPrinterThatHasNothingToDo)
 
 TEST_F(PoolJobs, leaveAPrinterThatWasTakenOutOfTheirPool)
 {
+    const unsigned ready = ++last;  // data that the other one doesn't read
+    KXJOB job{.name = "r", .id = ready, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT, .pagesetup_key = left};
+    job.pool_key = pool;
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
     add(left, "pww");
     KXPutDBFileUsingKey<TYPE_PAGESETUPPOOL>(pool, {.members = {{.key = right}}});
     shareOutPools();
-    EXPECT_EQ(at(left), "pw");
+    EXPECT_EQ(at(left), "prw");
     EXPECT_EQ(at(right), "w");
+    EXPECT_FALSE(KXJobFindByJobIDReadonly(ready)->pool_key.isSet()) << "so it is printed there after all";
 }
 
 TEST_F(PoolJobs, arentHandedToAndFroWhenAPrinterOfTheirPoolWasDeleted)
