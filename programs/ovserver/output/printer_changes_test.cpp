@@ -275,6 +275,25 @@ TEST_F(PrinterChanges, aJobGoesToAnotherPrinter)
         }
 }
 
+TEST_F(PrinterChanges, aReadyPrintFileGoesToAnEqualPrinterOnly)
+{
+    KXJobSetQueueState(QUEUE_PRINT, false);
+    const unsigned id = AllocateJobNo();
+    std::ofstream("spool/plot") << "ready";
+    KXJobAddToQueue({.name = "plot",
+                     .id = id,
+                     .status = JOBSTATUS_ACTIVE,
+                     .queue = QUEUE_AUTODETECT,
+                     .pagesetup_key = a.key,
+                     .input_pages = {{.received_files = {{.path = "spool/plot", .size = 5}}}}});
+    ASSERT_EQ(KXJobPlotPushToPrintQueue(id), 0);
+    EXPECT_EQ(renderAgain({id}, b.key).size(), 1u) << "its printer has another driver";
+    setDriver("model_b.so");
+    EXPECT_TRUE(renderAgain({id}, b.key).empty());
+    letGo(BEFORE_PRINTING);
+    EXPECT_EQ(printed(), "model_b: ready") << unfinished();
+}
+
 // The numbers of their pages alternate when they came together.
 TEST_F(PrinterChanges, documentsThatAreMovedComeOneAfterTheOther)
 {

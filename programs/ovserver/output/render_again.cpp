@@ -262,6 +262,16 @@ bool printsFilms(KXKEYTO<TYPE_PAGESETUP> key)
     return pagesetup && pagesetup->options2 & OPTION2_SCREENPRINT;
 }
 
+// A print file that came ready, and a page set-up whose printer reads it, too.
+bool isReadyFor(const KXJOB& job, KXKEY_ELEMENT pagesetup)
+{
+    const RIPJOBPAGE* const print = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
+    const bool came_ready = print && !print->files.empty() && print->files[0].path == receivedFile(job).path;
+    const auto printer = came_ready ? KXPeekDBFile<TYPE_PRINTER>(KXJobPrinterId(job)) : nullptr;
+    const std::optional<PAGESETUPREF> next = printer ? findPagesetupRef(pagesetup) : std::nullopt;
+    return next && next->printer_id && next->driver_file_name == printer->driver_file_name;
+}
+
 std::vector<LOGMESSAGE> warnOf(const char* loss, const KXJOB& page)
 {
     const KXSTEPLOG log(page.id);
@@ -319,8 +329,12 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
         else if (isImaged(*job) && job->draxel_frame && pagesetup.isSet()) staying[id] = is_in_frame;
         else if (job->flags & JOB_SEPARATED && pagesetup.isSet() && !printsFilms(pagesetup)) staying[id] = is_film;
         else if (!keepsColours(*job, forgetRendering(*job, pagesetup, pool))) staying[id] = has_its_colours;
-        else if (copiesToDo(*job) > 0) jobs.push_back(job);
-        else if (KXJobsChange({{.id = id, .to = along_its_route, .seen = job}}) != 0) staying[id] = is_busy;
+        else if (copiesToDo(*job) == 0) {
+            if (KXJobsChange({{.id = id, .to = along_its_route, .seen = job}}) != 0) staying[id] = is_busy;
+        } else if (isReadyFor(*job, pagesetup)) {
+            const KXJOBEDIT exchange_printer = forgetRendering(*job, pagesetup, pool);
+            if (KXJobsChange({{.id = id, .edit = exchange_printer, .seen = job}}) != 0) staying[id] = is_busy;
+        } else jobs.push_back(job);
     }
     const auto next = [&](const KXJOB& page) -> KXJOBCHANGE {
         const KXJOBEDIT forget = forgetRendering(page, pagesetup, pool);
