@@ -3,7 +3,6 @@
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/finished_jobs.h"
-#include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/budget.h"
@@ -409,7 +408,7 @@ REPLY setJobStatus(REQUEST& request)
         KXJOB renewed = *failed;
         renewSetups(renewed);
         if (isForFormerDriver(*failed)) for_former_driver.push_back(id);
-        else if (failed->queue == QUEUE_RENDER && lossOfDrawing(*failed, renewed)) KXJobGiveWay(id);
+        else if (failed->queue == QUEUE_RENDER) drawAnew(*failed, renewed);
     }
     for (const auto& [id, why] : renderAgain(for_former_driver)) left[id] = why;
     for (const unsigned id : for_former_driver) changing.erase(id);

@@ -294,6 +294,28 @@ TEST_F(PrinterChanges, aReadyPrintFileGoesToAnEqualPrinterOnly)
     EXPECT_EQ(printed(), "model_b: ready") << unfinished();
 }
 
+TEST_F(PrinterChanges, aReleasedPageThatCannotBeDrawnAnewSaysSo)
+{
+    for (const bool has_document : {true, false}) {
+        const unsigned id = bringTo(BEFORE_RENDERING);
+        KXJobSetQueueState(QUEUE_IMAGE, false);
+        const KXJOB page = *KXJobFindByJobIDReadonly(id);
+        KXJOB changed = page;
+        changed.pagesetup.reset();
+        PAGESETUP enlarged = a;
+        enlarged.x_scale = 2;
+        KXPutDBFileUsingKey<TYPE_PAGESETUP>(a.key, enlarged);
+        if (!has_document) std::filesystem::remove_all("spool");
+        drawAnew(page, changed);
+        const auto queued = KXJobFindByJobIDReadonly(id);
+        EXPECT_EQ(queued->queue, has_document ? QUEUE_IMAGE : QUEUE_RENDER);
+        EXPECT_EQ(queued->log.size(), has_document ? 0u : 1u);
+        KXJobCancel(id);
+        restoreSetups();
+        letGo(BEFORE_RENDERING);
+    }
+}
+
 // The numbers of their pages alternate when they came together.
 TEST_F(PrinterChanges, documentsThatAreMovedComeOneAfterTheOther)
 {

@@ -272,17 +272,7 @@ bool isReadyFor(const KXJOB& job, KXKEY_ELEMENT pagesetup)
     return next && next->printer_id && next->driver_file_name == printer->driver_file_name;
 }
 
-std::vector<LOGMESSAGE> warnOf(const char* loss, const KXJOB& page)
-{
-    const KXSTEPLOG log(page.id);
-    KXLOG(LOG_LEVEL_WARNING, "Job %s %s", page.name.c_str(), loss);
-    std::vector<LOGMESSAGE> messages = log.messages();
-    for (LOGMESSAGE& message : messages) message.queue = QUEUE_RENDER;  // the next move forgets it
-    return messages;
-}
-
-}  // namespace
-
+// What is lost if the page isn't drawn anew for its changed set-ups. Null: nothing.
 const char* lossOfDrawing(const KXJOB& page, const KXJOB& changed)
 {
     const std::optional<PAGESETUP> before = imagingPagesetupFor(page), now = imagingPagesetupFor(changed);
@@ -294,6 +284,27 @@ const char* lossOfDrawing(const KXJOB& page, const KXJOB& changed)
     if (drawn != wanted) return lost_colours;
     if (isDraxelNestedKXJOB(page)) return nullptr;  // its pages were drawn for their frames
     return drawingOf(page, *before) == drawingOf(changed, *now) ? nullptr : lost_drawing;
+}
+
+std::vector<LOGMESSAGE> warnOf(const char* loss, const KXJOB& page)
+{
+    const KXSTEPLOG log(page.id);
+    KXLOG(LOG_LEVEL_WARNING, "Job %s %s", page.name.c_str(), loss);
+    std::vector<LOGMESSAGE> messages = log.messages();
+    for (LOGMESSAGE& message : messages) message.queue = QUEUE_RENDER;  // the next move forgets it
+    return messages;
+}
+
+}  // namespace
+
+void drawAnew(const KXJOB& page, const KXJOB& changed)
+{
+    const char* const loss = lossOfDrawing(page, changed);
+    if (!loss || KXJobGiveWay(page.id) == 0 || canBeImagedAgain(page)) return;
+    KXJobUpdate(page.id, [warnings = warnOf(loss, page)](KXJOB& job) {
+        forgetRenderingMessages(job);
+        job.log.insert(job.log.end(), warnings.begin(), warnings.end());
+    });
 }
 
 bool isForFormerDriver(const KXJOB& job)

@@ -8,8 +8,9 @@
 bool isForFormerDriver(const KXJOB& job);
 bool refuseFormerDriver(const KXJOB& job);  // the same; logged with both names
 
-// What is lost if the page isn't drawn anew for its changed set-ups. Null: nothing.
-const char* lossOfDrawing(const KXJOB& page, const KXJOB& changed);
+// A page whose set-ups have changed since it was drawn is drawn anew if it needs that. If its document is gone, the job
+// says what is lost.
+void drawAnew(const KXJOB& page, const KXJOB& changed);
 
 // Renders what has been rendered once more: with another page set-up, or for the printer that the job's own has now.
 // What isn't imaged yet just gets the page set-up. What that draws otherwise is imaged anew, if its document is still
