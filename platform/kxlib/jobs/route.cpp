@@ -107,6 +107,7 @@ KXQUEUE jobqueue::alongRoute(const KXJOB& job, std::optional<KXJOB>& record)
         changed().document_name.clear();
         changed().document_page = std::max(1u, job.document_page);
     }
+    if (is_imaged && job.flags2 & JOB2_COPIES_TO_COME) changed().flags2 &= ~unsigned(JOB2_COPIES_TO_COME);
     return nextQueue(record ? *record : job);
 }
 

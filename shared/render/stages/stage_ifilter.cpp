@@ -272,7 +272,8 @@ private:
             if (updateEmbeddedICCInfoForPage(page_, colourspace)) return -1;
         }
         if (!job.copies) job.copies = std::max(1u, pagesetup.copies);
-        copies = job.copies * (isForOnePage(job) ? 1 : filter_->object.copies);  // a page of its own has them already
+        const bool has_copies = isForOnePage(job) && !(job.flags2 & JOB2_COPIES_TO_COME);
+        copies = job.copies * (has_copies ? 1 : filter_->object.copies);
         input_flag = filter_->object.flags & INPUTFILTER_MARKS_PAGES;
         RIPJOBPAGE& received = job.input_pages.front();
         received.width = width;

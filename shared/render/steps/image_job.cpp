@@ -215,6 +215,7 @@ bool passOver(KXJOB& job, KXSTEPLOG& log, const std::function<void(const KXJOB& 
     if (const unsigned number = firstPageNumber(job) + failed.document_page - 1; number > 1)
         failed.name = nameOfPage(job.document_name, number);
     failed.document_name.clear();
+    failed.flags2 |= JOB2_COPIES_TO_COME;
     if (KXJobsChange({{.id = job.id, .edit = [&](KXJOB& queued) { replaceJob(queued, failed); }}}, {next}))
         return false;
     if (page_failed) page_failed(failed);

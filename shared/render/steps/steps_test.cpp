@@ -598,6 +598,20 @@ TEST_F(Steps, aDocumentGoesOnBehindPagesThatFail)
     }
 }
 
+TEST_F(Steps, aPageThatFailedIsPrintedAsOftenAsItsDocumentAsks)
+{
+    EXPECT_EQ(image(document("letters", "50 40\n50 40 twice broken=20\n")), 0);
+    std::ofstream("spool/letters") << "50 40\n50 40 twice\n";
+    const unsigned failed = KXJobGetFailedJobs().at(0)->id;
+    for (const char* const what : {"released", "gave way"}) {
+        KXJobSetStatus(failed, JOBSTATUS_WAITING);
+        ASSERT_TRUE(KXJobTake(*KXJobFindByJobIDReadonly(failed), slot.abort_flag)) << what;
+        ASSERT_EQ(image(*KXJobFindByJobIDReadonly(failed)), 0) << what;
+        EXPECT_EQ(KXJobFindByJobIDReadonly(failed)->copies, 2u) << what;
+        ASSERT_EQ(KXJobGiveWay(failed), 0);
+    }
+}
+
 // Some documents never end, and would fill the memory with their jobs.
 TEST_F(Steps, aDocumentOfTooManyPagesGoesOnWhenItIsReleased)
 {
