@@ -311,9 +311,11 @@ void checkChange(const PACKETITEM& item, int id, const PACKETITEM& before, OBJEC
         checkWithDriver(*media, *before.get<TYPE_MEDIASETUP>(), objections);
         if (objections.empty()) checkPaperProfile(id, *media, *before.get<TYPE_MEDIASETUP>(), objections);
     }
-    if (const auto* const pagesetup = item.get<TYPE_PAGESETUP>())
-        if (pagesetup->job_flags2 & ~before.get<TYPE_PAGESETUP>()->job_flags2 & JOB2_DUPLEX)
-            checkDuplex(*pagesetup, objections);
+    if (const auto* const pagesetup = item.get<TYPE_PAGESETUP>()) {
+        const PAGESETUP& former = *before.get<TYPE_PAGESETUP>();
+        const bool is_new = !(former.job_flags2 & JOB2_DUPLEX) || pagesetup->printer_key != former.printer_key;
+        if (pagesetup->job_flags2 & JOB2_DUPLEX && is_new) checkDuplex(*pagesetup, objections);
+    }
     if (const auto* const destination = item.get<TYPE_DESTINATION>())
         if (destination->plugin_file_name == "folder.so" && !destination->address.empty() &&
             destination->address != before.get<TYPE_DESTINATION>()->address)

@@ -5,6 +5,24 @@
 
 class ItemChecks : public Installation {};
 
+TEST_F(ItemChecks, refuseTwoSidesWhereAPrinterHasOne)
+{
+    const auto twoSided = [](PAGESETUP pagesetup) {
+        pagesetup.job_flags2 |= JOB2_DUPLEX;
+        return pagesetup;
+    };
+    const auto isPossible = [](const PAGESETUP& changed, KXKEY_ELEMENT stored) {
+        return areJobsPossible(PACKETITEM::make<TYPE_PAGESETUP>(changed), KXDBFindIdFromKey(stored));
+    };
+    const PAGESETUP both_sides = twoSided(pagesetup("pages")), one_side = twoSided(pagesetup("contone"));
+    const KXKEY_ELEMENT stored = KXPutNewDBFile<TYPE_PAGESETUP>("Duplex", both_sides)->key;
+    EXPECT_TRUE(isPossible(both_sides, pagesetups["pages"]));
+    EXPECT_FALSE(isPossible(one_side, pagesetups["contone"])) << "switched on";
+    EXPECT_FALSE(isPossible(one_side, stored)) << "it has got another printer";
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], one_side);
+    EXPECT_TRUE(isPossible(one_side, pagesetups["contone"])) << "what was stored earlier can be changed otherwise";
+}
+
 TEST_F(ItemChecks, refuseMasksTypedInOctalButKeepStoredOnes)
 {
     const USERACCOUNT anna{.uid = 1, .name = "anna", .mask = 700};

@@ -40,7 +40,11 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
 
     const OUTPUTDRIVERINFO* const info = GetOutputDriverInfoByDllname(job.driver_file_name);
     if (!info) return failed("get printer info");
-    if (!(info->flags & OUTPUTDRIVER_PAGE_API)) job.flags2 &= ~JOB2_DUPLEX;
+    if (job.flags2 & JOB2_DUPLEX && !(info->flags & OUTPUTDRIVER_PAGE_API)) {
+        KXLOG(LOG_LEVEL_WARNING, "Job %s is printed on one side only, since its printer can't turn the sheet",
+              job.name.c_str());
+        job.flags2 &= ~JOB2_DUPLEX;
+    }
     if (!fitPagesetupToDriver(*pagesetup, job)) return false;
     const bool takes_dots = info->flags & OUTPUTDRIVER_SCREENED;
     if (takes_dots != (pagesetup->screening_method != 0)) {  // a simulated screen is contone to the driver
