@@ -128,6 +128,8 @@ constexpr struct {
     int event;
 } failures[] = {{QUEUE_SPOOL, "spooling", NOTIFY_JOB_SPOOL_FAILED},
                 {QUEUE_IMAGE, "imaging", NOTIFY_JOB_IMAGE_FAILED},
+                {QUEUE_NEST, "joining pages", NOTIFY_JOB_PRINT_FAILED},
+                {QUEUE_DUPLEX, "joining pages", NOTIFY_JOB_PRINT_FAILED},
                 {QUEUE_PRINT, "printing", NOTIFY_JOB_PRINT_FAILED},
                 {QUEUE_AUTODETECT, "autodetecting", NOTIFY_JOB_AUTODETECT_FAILED},
                 {QUEUE_RENDER, "rendering", NOTIFY_JOB_RENDER_FAILED},

@@ -77,8 +77,12 @@ TEST_F(Notifications, reachThoseWhoAskedAndMay)
         EXPECT_EQ(countOf(failed, line), 1u) << line << failed;
 
     job.queue = QUEUE_NEST;
-    notifyJobFailed(job);  // tells nobody
+    notifyJobFailed(job);
+    const std::string not_joined = mails(1);
+    EXPECT_EQ(countOf(not_joined, "owner@example.com: PlakatTo: x@example.com größer has failed joining pages\n"), 1u)
+        << not_joined;
     job.queue = QUEUE_DONE;
+    notifyJobFailed(job);  // tells nobody
     notifyJobDone(job);
     const std::string done = mails(2);
     EXPECT_EQ(countOf(done, "has finished printing.\n"), 2u) << done;
