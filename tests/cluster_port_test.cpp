@@ -303,6 +303,20 @@ TEST(ClusterPort, answersWithAllPagesOfAnAsset)
     }
 }
 
+TEST(ClusterPort, aDocumentThatIsCancelledWhileItArrivesLeavesNoFile)
+{
+    INSTALLATION server(itemsWith({}, 1));
+    server.start();
+    const auto rpc = KXRPC::connect("127.0.0.1", server.port + 3);
+    std::ofstream(server.root / "asset.pdf") << longDocument(1);
+    ASSERT_EQ(ask(*rpc, SLAVEPROC_CREATE_ASSET_FROM_FILE, {"asset.pdf"}), RPC_OK);
+    server.client("cancel " + std::to_string(jobsIn(server, QUEUE_SPOOL).at(0).id));
+    ASSERT_EQ(rpc->WriteFile(server.root / "asset.pdf"), 0);
+    int id = 0;
+    EXPECT_NE(rpc->ReadLong(id), 0) << "the connection has ended";
+    EXPECT_TRUE(fs::is_empty(server.root / "spool"));
+}
+
 TEST(ClusterPort, aNodeGetsOnlyWhatItsJobNeedsAndCannotLoseIt)
 {
     KXLISTENER listener;

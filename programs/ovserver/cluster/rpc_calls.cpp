@@ -150,7 +150,7 @@ int submitFile(KXRPC& peer, FORM form, unsigned& id)
         queued.receive_time = std::time(nullptr) - start;
     };
     if (!error && KXJobUpdate(id, arrived) == 0 && arrival.moveOn(id)) return 0;
-    KXJobRemove(id);
+    if (KXJobRemove(id) != 0) fs::remove(path, error);  // cancelled meanwhile
     return -1;
 }
 
