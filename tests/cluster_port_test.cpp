@@ -375,6 +375,31 @@ TEST(ClusterPort, aNodeGetsOnlyWhatItsJobNeedsAndCannotLoseIt)
     EXPECT_TRUE(fs::is_empty(server.root / "raster"));
 }
 
+TEST(ClusterPort, aPoolsJobThatTwoNodesLoseIsTriedForNoOtherPrinter)
+{
+    KXLISTENER listeners[2];
+    for (KXLISTENER& listener : listeners) ASSERT_EQ(listener.open(0, 5), 0);
+    INSTALLATION server(itemsWith({{listeners[0].port() - 3}, {listeners[1].port() - 3}}));
+    const ANNOUNCED announced(server, listeners[0]), announced_too(server, listeners[1]);
+    server.start();
+    SERVERCONNECTION client("127.0.0.1", server.port);
+    const auto item = [](int id) { return std::vector{PACKETITEM::make<TYPE_DBREQUEST>({.id = id})}; };
+    const DBASEFILEINFO first = firstItem(client, TYPE_PAGESETUP), printer = firstItem(client, TYPE_PRINTER);
+    PAGESETUP other = client.askFor<TYPE_PAGESETUP>(KXLP_GET_ITEM, item(first.id));
+    other.printer_key =
+        add<TYPE_PRINTER>(server, "Other", client.askFor<TYPE_PRINTER>(KXLP_GET_ITEM, item(printer.id)));
+    const KXKEY_ELEMENT second = add<TYPE_PAGESETUP>(server, "Other", other);
+    add<TYPE_PAGESETUPPOOL>(server, "Both", {.members = {{.key = first.key}, {.key = second}}});
+    std::ofstream(server.root / "poster.pdf") << document({magenta_bar});
+    server.client("print --no-wait --to Both " + (server.root / "poster.pdf").string());
+    {
+        const std::jthread first_loss([&] { FALSENODE lost(listeners[0]); });
+        FALSENODE lost(listeners[1]);
+    }
+    EXPECT_TRUE(waitUntil([&] { return server.client("jobs image").find("failed") != std::string::npos; }))
+        << server.client("jobs");
+}
+
 TEST(ClusterPort, neitherPrintersNorNodesBringCodeIn)
 {
     KXLISTENER listener;

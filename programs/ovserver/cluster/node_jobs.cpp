@@ -281,7 +281,10 @@ private:
             job_.log, [](const LOGMESSAGE& message) { return message.text == lost_text || message.text == idle_text; });
         KXLogMessageWithLine("slavesupport", __LINE__, "SlaveJobThread", LOG_LEVEL_ERROR, "%s", how);
         const OTHERS others = tryJobElsewhere(*node_, job_);
-        if (others == OTHERS::HAVE_TRIED) return fail();
+        if (others == OTHERS::HAVE_TRIED) {
+            KXNoteFailureCause(FAILURE_OF_PAGE);  // not of its printer: for another one it would take more nodes
+            return fail();
+        }
         takeErrors(job_, *log_);
         if (others == OTHERS::CAN_TRY || !lost_before) return waitAgain();
         job_.status = JOBSTATUS_HELD;
