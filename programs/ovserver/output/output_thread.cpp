@@ -242,9 +242,10 @@ void pauseBeforeRetry(int printer_id, unsigned id, std::chrono::seconds pause)
 }
 
 // Its pools give it no jobs, which would show that it can be reached again.
-void lookForPrinter(int printer_id, const PRINTER& printer)
+void lookForPrinter(int printer_id, const PRINTER& printer, TRIES& tries)
 {
-    pauseBeforeRetry(printer_id, 0, between_looks);
+    pauseBeforeRetry(printer_id, 0, std::min(between_looks, pauseAfter(tries.refused)));
+    if (tries.refused > 0) ++tries.refused;  // a look is a try, too
     const auto destination = KXGetDBFileUsingKey(printer.destination_key);
     if (!destination || !testDestination(*destination).value_or("").empty()) return;
     std::string address;
@@ -330,7 +331,7 @@ void KXOutputThread(int printer_id, const ABORTFLAG& abort)
         const std::shared_ptr<const KXJOB> next = KXJobGetNextToPrint(printer_id);
         if (!next) {
             if (KXPrinterIsInReach(printer_id) || !KXGetFirstDBFileId(TYPE_PAGESETUPPOOL)) break;
-            lookForPrinter(printer_id, *printer);
+            lookForPrinter(printer_id, *printer, tries);
             continue;
         }
         ABORTFLAG abort_job = 0;
