@@ -30,6 +30,9 @@ protected:
             std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "tests";
         root = std::filesystem::temp_directory_path() / ("render_test_" + std::to_string(::getpid()));
         std::filesystem::create_directories(root / "etc");
+        // The process goes on with its job numbers, and looks here for the next ones.
+        static unsigned job_numbers = 1;
+        std::ofstream(root / "etc/jobid.seq") << (job_numbers += 1000);
         const std::filesystem::path profiles = "/usr/share/color/icc/ghostscript";
         for (const auto& [name, from] :
              {std::pair("match/cmyk.icc", "default_cmyk.icc"), std::pair("monitors/sRGB.icc", "default_rgb.icc")}) {
