@@ -125,6 +125,16 @@ protected:
     std::shared_ptr<const KXJOB> last;
 };
 
+// An SMB server gives a file of its own naming to what a computer prints.
+TEST_F(DropFolderPasses, callWhatIsPrintedThroughAShareByItsTitle)
+{
+    drop("smbprn.aB3xYz", "%!PS\n%%Title: Offer #2 Miller.docx\n");
+    drop("smbprn.00000001.cD4xYz", "plot");
+    takenAt(0s);
+    EXPECT_EQ(takenAt(10s), "Document from Posters;Offer #2 Miller;");
+    EXPECT_EQ(fs::path(last->input_pages[0].received_files[0].path).extension(), ".drp");
+}
+
 TEST_F(DropFolderPasses, takeAFileOnceItHasRestedAndIsClosed)
 {
     drop("quiet.pdf");

@@ -135,7 +135,10 @@ std::string FILETAKER::take(const UniqueFd& opened, const struct stat& rested, c
     const std::string& spool = KXGetVariables()->spool_dir;
     if (::access(spool.c_str(), W_OK) != 0 && errno != ENOENT)
         return std::string("Cannot write to the spool directory: ") + std::strerror(errno);
-    const std::string spool_path = GetScratchFile(spool + "/drop/file", spoolEndingFor(name, ".drp"));
+    // What a computer prints through a share gets a name like "smbprn.aB3xYz" from the SMB server.
+    const bool is_printed = name.starts_with("smbprn.");
+    const std::string spool_path =
+        GetScratchFile(spool + "/drop/file", is_printed ? ".drp" : spoolEndingFor(name, ".drp"));
     if (spool_path.empty()) return "Cannot write to the spool directory";
     KXJOB job = makeIncomingJob(*input_, StripTrailingFileExtensions(fs::path(name).filename()), {source}, spool_path,
                                 static_cast<std::uint64_t>(rested.st_size));
@@ -143,6 +146,7 @@ std::string FILETAKER::take(const UniqueFd& opened, const struct stat& rested, c
     const KXSTEPLOG log(id);
     job.receive_time = receive_time.count();
     const bool failed = takeOptionsAndTicket(job) != 0;
+    if (is_printed) job.name = nameOfDocument("/proc/self/fd/" + std::to_string(opened.get()), input_->name);
     job.log = log.messages();
 
     std::string why_not;
