@@ -153,9 +153,9 @@ TEST(Inputs, keepADocumentWhoseTicketIsGone)
     SHOP shop(SETTING_FIXED_JOBTICKETS);
     const unsigned port = shop.port + 7;
     const KXKEY_ELEMENT ticket = shop.add<TYPE_JOBTICKET>("Gone", {}).key;
+    shop.client("remove ticket Gone");
     shop.change<TYPE_PAGESETUP>("Model", [&](PAGESETUP& pagesetup) { pagesetup.jobticket_key = ticket; });
     shop.publish("Proof", INPUT_TCP, port);
-    shop.client("remove ticket Gone");
     const std::string page = write(shop.root / "page.ps", SHOP::small_page);
     EXPECT_RUNS(backend("socket://127.0.0.1:" + std::to_string(port), "Raw") + page);
     EXPECT_RUNS(backend(ippUri(shop, "Proof"), "Ipp") + page);

@@ -150,7 +150,10 @@ TEST(Upkeep, clientsFindAndRepairWhatIsBroken)
 
     server.client("remove output SC-P9000");
     server.client("check");
-    EXPECT_TRUE(waitUntil([&] { return server.client("broken").empty(); }));
+    const std::string missing = "The Output of Pagesetup SC-P9000 was removed";
+    EXPECT_TRUE(waitUntil([&] { return server.log().find(missing) != std::string::npos; }));
+    EXPECT_EQ(server.client("repair pagesetup SC-P9000"), "");
+    EXPECT_EQ(server.client("broken"), "");
 
     const struct {
         const char *storage_class, *content, *logged, *profile = nullptr;
@@ -173,6 +176,38 @@ TEST(Upkeep, clientsFindAndRepairWhatIsBroken)
         EXPECT_THAT(server.log(), HasSubstr(c.logged));
         server.client("remove " + item);
     }
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
+TEST(Upkeep, noStartBringsBackWhatSomebodyHasRemoved)
+{
+    INSTALLATION server;
+    start(server);
+    server.client("add ticket Miller" + json(server, "{}"));
+    server.client("copy pagesetup SC-P9000 Window");
+    server.client("set pagesetup SC-P9000 jobticket_key=Miller");
+    server.client("add pool Both" + json(server, R"({"members": [{"key": "SC-P9000"}, {"key": "Window"}]})"));
+    EXPECT_THAT(server.client("remove ticket Miller"), HasSubstr("\nPagesetup SC-P9000 no longer prints with it."));
+    const std::string removed = server.client("remove pagesetup Window");
+    EXPECT_THAT(removed, HasSubstr("\nPagesetup pool Both no longer prints with it."));
+    const std::string pool = server.client("show pool Both");
+    EXPECT_THAT(pool, HasSubstr("SC-P9000"));
+
+    // An older server left the key there.
+    const std::size_t key = removed.find("restore pagesetup ") + 18;
+    server.client("change pool Both" +
+                  json(server, R"({"members": [{"key": "SC-P9000"}, {"key": ")" + removed.substr(key, 16) + "\"}]}"));
+    EXPECT_NE(server.client("show pool Both"), pool);
+    ASSERT_EQ(server.end(SIGTERM), 0);
+    start(server);
+    EXPECT_EQ(server.client("show pool Both"), pool);
+    EXPECT_THAT(server.client("items pagesetup"), Not(HasSubstr("Window")));
+    EXPECT_EQ(server.client("items ticket"), "");
+
+    EXPECT_THAT(server.client("remove pagesetup SC-P9000"), HasSubstr("\nPagesetup pool Both can't print without it."));
+    server.client("restore pool Both");
+    EXPECT_EQ(server.client("show pool Both"), pool) << "what it names comes back with it";
+    EXPECT_THAT(server.client("items pagesetup"), HasSubstr("SC-P9000"));
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 

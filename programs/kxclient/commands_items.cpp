@@ -353,14 +353,7 @@ int renameItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 
 int removeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const unsigned storage_class = classNamed(arguments[0]);
-    const DBASEFILEINFO info = findItem(server, storage_class, arguments[1]);
-    removeStored(server, info);
-    if (storage_class != TYPE_PRINTER) return 0;
-    for (const DBASEFILEINFO& setup : itemsOf(server, TYPE_PAGESETUP))
-        if (itemOf<TYPE_PAGESETUP>(server, setup.id).printer_key == info.key)
-            std::printf("So does the next start, unless the page set-up %s is removed too.\n",
-                        plain(setup.name).c_str());
+    removeStored(server, findItem(server, classNamed(arguments[0]), arguments[1]));
     return 0;
 }
 
@@ -513,7 +506,7 @@ std::span<const CLIENTCOMMAND> itemCommands()
         {"mask", "CLASS NAME MASK", "who may read, change and use an item", 3, 3, changeMask,
          "Three digits as for files: owner, group, others; 4 reads, 2 changes, 1 uses. It counts in secure mode."},
         {"remove", "CLASS NAME", "removes an item", 2, 2, removeItem,
-         "A printer is retired with `bin/kxclient removeprinter`: while a page set-up names it, the next start brings it back."},
+         "`bin/kxclient removeprinter` retires a printer with its set-ups."},
         {"versions", "CLASS NAME", "earlier contents of an item", 2, 2, listVersions,
          "Those of the plug-in's settings, such as the driver's options of a media set-up, are marked \"its settings\"."},
         {"restore", "CLASS NAME [VERSION]", "brings an earlier content back, or a removed item", 2, 3, restoreItem,

@@ -1,5 +1,4 @@
-// Retires a printer with all that was set up for it alone. Of what would stay behind, the server misses the printer and
-// brings it back.
+// Retires a printer with all that was set up for it alone.
 #include "kxlib/items/job.h"
 #include "kxlib/items/output.h"
 #include "kxlib/items/setup.h"
@@ -51,17 +50,9 @@ int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     const auto isRemoved = [&](KXKEY_ELEMENT key) {
         return std::ranges::any_of(pagesetups, [&](const auto& setup) { return setup.info.key == key; });
     };
-    for (const auto& pool : allOf<TYPE_PAGESETUPPOOL>(server)) {
-        if (std::ranges::none_of(pool.item.members, isRemoved, &PAGESETUPREF::key)) continue;
-        if (std::ranges::all_of(pool.item.members, isRemoved, &PAGESETUPREF::key)) {
+    for (const auto& pool : allOf<TYPE_PAGESETUPPOOL>(server))
+        if (!pool.item.members.empty() && std::ranges::all_of(pool.item.members, isRemoved, &PAGESETUPREF::key))
             removeStored(server, pool.info);
-        } else {
-            changeItem<TYPE_PAGESETUPPOOL>(server, pool.info.id, [&](PAGESETUPPOOL& stored) {
-                std::erase_if(stored.members, [&](const PAGESETUPREF& member) { return isRemoved(member.key); });
-            });
-            std::printf("The pool %s prints without it now.\n", plain(pool.info.name).c_str());
-        }
-    }
     for (const auto& setup : pagesetups) removeStored(server, setup.info);
     for (const DBASEFILEINFO& media : itemsOf(server, TYPE_MEDIASETUP)) {
         const auto prints = [&](const auto& setup) { return setup.item.media_key == media.key; };

@@ -21,6 +21,7 @@
 #include "programs/ovserver/polling/polling.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
+#include "programs/ovserver/upkeep/database_check.h"
 #include "programs/ovserver/web/sqldb_calcheck.h"
 #include "shared/render/hosts/input_filters.h"
 
@@ -280,17 +281,29 @@ int removeItem(int id, unsigned storage_class)
     return KXDeleteDBFile(id);
 }
 
+// What a client is told of an item that it has removed.
+using NEWS = std::vector<LOGMESSAGE>;
+
 // A removed item leaves its hot folder as it is, and would print on if it came back.
-REPLY filesLeftIn(const std::string& hot_folder)
+void tellOfFilesLeftIn(const std::string& hot_folder, NEWS& news)
 {
-    if (!hotFolderInWayOf(hot_folder, 0).empty()) return {};  // it is another item's, too
+    if (!hotFolderInWayOf(hot_folder, 0).empty()) return;  // it is another item's, too
     const std::size_t files = countFilesIn(hot_folder);
-    if (files == 0) return {};
+    if (files == 0) return;
     std::error_code error;
-    return data<TYPE_LOGMESSAGE>({.text = std::to_string(files) + " files stay in its hot folder, " +
-                                          std::filesystem::absolute(hot_folder, error).string() +
-                                          ", and aren't printed",
-                                  .level = LOG_LEVEL_WARNING});
+    news.push_back({.text = std::to_string(files) + " files stay in its hot folder, " +
+                            std::filesystem::absolute(hot_folder, error).string() + ", and aren't printed",
+                    .level = LOG_LEVEL_WARNING});
+}
+
+// Whoever may remove an item may not be allowed to change or see those that name it.
+void tellOfFormerUsers(const REQUEST& request, NEWS& news)
+{
+    for (const auto& [user, needs_it] : takeOutRemovedItem(*request.info))
+        if (mayReadItem(request.login, user))
+            news.push_back({.text = storageclassHumanReadableName(user.storage_class) + (' ' + user.name) +
+                                    (needs_it ? " can't print without it" : " no longer prints with it"),
+                            .level = LOG_LEVEL_WARNING});
 }
 
 REPLY deleteItem(REQUEST& request)
@@ -308,7 +321,10 @@ REPLY deleteItem(REQUEST& request)
     const KXKEY_ELEMENT key = request.info->key;
     KXLOG(LOG_LEVEL_SERVER, "Removed %s %s, key %s", storageclassHumanReadableName(storage_class),
           request.info->name.c_str(), KXHex64(std::uint64_t{key.high} << 32 | key.low).c_str());
-    return hot_folder.empty() ? REPLY{} : filesLeftIn(hot_folder);
+    NEWS news;
+    tellOfFormerUsers(request, news);
+    if (!hot_folder.empty()) tellOfFilesLeftIn(hot_folder, news);
+    return news.empty() ? REPLY{} : dataList<TYPE_LOGMESSAGE>(std::move(news));
 }
 
 REPLY beginTrial(REQUEST& request)

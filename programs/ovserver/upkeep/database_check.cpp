@@ -60,7 +60,49 @@ void restoreProfile(const DBASEFILEINFO& info, const ICCFILE& name)
     else KXLOG(LOG_LEVEL_WARNING, "Failed to restore %s ICC Profile %s from backup", state, path.c_str());
 }
 
-void restoreItem(const DBASEFILEINFO& info, const PACKETREFERENCE& reference)
+// Without its paper or template a document would print as something else. So the key stays, and the job waits or fails
+// with what is missing. Plug-in settings are part of the item that names them.
+bool needs(unsigned storage_class, unsigned part)
+{
+    if (storage_class == TYPE_JOBTICKET && part == TYPE_DRAXELFRAME) return true;
+    if (storage_class == TYPE_PAGESETUP && (part == TYPE_PRINTER || part == TYPE_MEDIASETUP)) return true;
+    return (storage_class == TYPE_PRINTER && part == TYPE_DESTINATION) || part == TYPE_USERGUI;
+}
+
+// -1: it isn't stored. Whoever has changed the item meanwhile counts; the next start finds the key again.
+int takeOut(KXKEY_ELEMENT removed, int id)
+{
+    const std::uint64_t version = KXGetDBFINFO(id).value_or(DBASEFILEINFO()).version;
+    std::optional<PACKETITEM> item = KXGetDBFile(id);
+    if (!item) return -1;
+    item->changeKeys([&](unsigned, KXKEY_ELEMENT& key) {
+        if (key == removed) key = {};
+    });
+    if (auto* const pool = item->get<TYPE_PAGESETUPPOOL>())
+        std::erase_if(pool->members, [](const PAGESETUPREF& member) { return !member.key.isSet(); });
+    return KXPutDBFileIfUnchanged(id, *item, version);
+}
+
+// Else it was lost.
+bool wasRemoved(const PACKETREFERENCE& missing)
+{
+    return missing.type != TYPE_USERGUI && !KXDBFileExists(missing.key, missing.type) &&
+           !backupfs_getDBItemVersions(missing.key, missing.type).empty() &&
+           std::ranges::count(backupfs_getLostDBItems(), missing.key, &DBASEFILEINFO::key) == 0;
+}
+
+void leaveRemoved(const DBASEFILEINFO& info, const PACKETREFERENCE& reference)
+{
+    const char *const what = className(info.storage_class), *const removed = className(reference.type);
+    if (needs(info.storage_class, reference.type))
+        KXLOG(LOG_LEVEL_WARNING, "The %s of %s %s was removed", removed, what, info.name.c_str());
+    else if (takeOut(reference.key, info.id) == 0)
+        KXLOG(LOG_LEVEL_SERVER, "%s %s no longer prints with a %s that was removed", what, info.name.c_str(), removed);
+}
+
+void checkItem(const DBASEFILEINFO& info, bool restore_removed);
+
+void restoreItem(const DBASEFILEINFO& info, const PACKETREFERENCE& reference, bool restore_removed)
 {
     if (KXPeekDBItemUsingKey(reference.key, reference.type)) return;  // it came back with an earlier one
     const char* const state = KXDBFileExists(reference.key, reference.type) ? "damaged" : "missing";
@@ -73,7 +115,7 @@ void restoreItem(const DBASEFILEINFO& info, const PACKETREFERENCE& reference)
     }
     KXLOG(LOG_LEVEL_SERVER, "Restored %s %s from rolling backup", state, what);
     if (const auto restored = KXGetDBFINFO(KXDBFindIdFromKey(reference.key, reference.type)))
-        database_fsckDBItem(*restored);
+        checkItem(*restored, restore_removed);
 }
 
 // One that no other item names, as a rule a page set-up.
@@ -86,7 +128,7 @@ void restoreLostItem(const DBASEFILEINFO& lost)
         return;
     }
     KXLOG(LOG_LEVEL_SERVER, "Restored lost %s %s from rolling backup", what, lost.name.c_str());
-    if (const auto restored = KXGetDBFINFO(KXDBFindIdFromKey(lost.key))) database_fsckDBItem(*restored);
+    if (const auto restored = KXGetDBFINFO(KXDBFindIdFromKey(lost.key))) checkItem(*restored, false);
 }
 
 // Null: it is gone, or damaged for good.
@@ -136,6 +178,18 @@ int database_lintDBItem(const DBASEFILEINFO& info, const PACKETITEM& item)
     return 0;
 }
 
+void checkItem(const DBASEFILEINFO& info, bool restore_removed)
+{
+    const std::shared_ptr<const PACKETITEM> item = readOrRestore(info);
+    if (!item) return;
+    for (const PACKETREFERENCE& reference : brokenReferences(*item)) {
+        if (reference.type == TYPE_ICCPROFILEDATA) restoreProfile(info, reference.file);
+        else if (!restore_removed && wasRemoved(reference)) leaveRemoved(info, reference);
+        else restoreItem(info, reference, restore_removed);
+    }
+    database_lintDBItem(info, *item);
+}
+
 }  // namespace
 
 std::span<const unsigned> checkedClasses() { return FSCK_TYPES; }
@@ -146,21 +200,30 @@ void database_fsck(const ABORTFLAG& abort)
     for (const unsigned storage_class : FSCK_TYPES)
         for (const DBASEFILEINFO& info : KXGetDBListNonPacket(storage_class)) {
             if (abort) return;
-            database_fsckDBItem(info);
+            checkItem(info, false);
         }
     for (const DBASEFILEINFO& lost : backupfs_getLostDBItems()) restoreLostItem(lost);
     KXLOG(LOG_LEVEL_SERVER, "Done verifying integrity of database");
 }
 
-void database_fsckDBItem(const DBASEFILEINFO& info)
+void database_fsckDBItem(const DBASEFILEINFO& info) { checkItem(info, true); }
+
+std::vector<FORMERUSER> takeOutRemovedItem(const DBASEFILEINFO& removed)
 {
-    const std::shared_ptr<const PACKETITEM> item = readOrRestore(info);
-    if (!item) return;
-    for (const PACKETREFERENCE& reference : brokenReferences(*item)) {
-        if (reference.type == TYPE_ICCPROFILEDATA) restoreProfile(info, reference.file);
-        else restoreItem(info, reference);
-    }
-    database_lintDBItem(info, *item);
+    std::vector<FORMERUSER> users;
+    for (const unsigned storage_class : FSCK_TYPES)
+        for (DBASEFILEINFO& info : KXGetDBListNonPacket(storage_class)) {
+            const std::shared_ptr<const PACKETITEM> item = KXPeekDBItem(info.id, storage_class);
+            // A copy of a page set-up may still hold its original's key.
+            if (!item || (storage_class == TYPE_PAGESETUP && removed.storage_class == TYPE_PAGESETUP) ||
+                std::ranges::count(item->references(), removed.key, &PACKETREFERENCE::key) == 0)
+                continue;
+            const bool needs_it = needs(storage_class, removed.storage_class);
+            if (!needs_it && takeOut(removed.key, info.id) != 0) continue;
+            const auto* const pool = item->get<TYPE_PAGESETUPPOOL>();
+            users.push_back({std::move(info), needs_it || (pool && pool->members.size() == 1)});
+        }
+    return users;
 }
 
 bool needsRepair(const DBASEFILEINFO& info)
