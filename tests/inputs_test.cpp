@@ -445,8 +445,12 @@ TEST(Smb, printsIntoTheRightInputAlsoWhenNamesBeginAlike)
 
     shop.change<TYPE_PAGESETUP>(cases[0].input, [](PAGESETUP& pagesetup) { pagesetup.options2 = 0; });
     EXPECT_TRUE(waitUntil([&] { return countOf(contentOf(shares), "Proofs") == 0; }));
-    EXPECT_EQ(countOf(contentOf(shares), "[Large_Form2_]\ncomment = Large Format Posters\n"), 1u)
-        << "the others keep their names";
+    const std::string kept = "[Large_Form2_]\ncomment = Large Format Posters\n";
+    EXPECT_EQ(countOf(contentOf(shares), kept), 1u) << "the others keep their names";
+    shop.end(SIGTERM);
+    shop.start();
+    shop.client("set pagesetup 'Large Format Posters'");  // which waits for the inputs
+    EXPECT_EQ(countOf(contentOf(shares), kept), 1u) << "also when the server starts anew";
     shop.end(SIGTERM);
     fs::remove_all(open_to_guests);
 }

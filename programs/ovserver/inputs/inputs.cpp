@@ -254,7 +254,7 @@ void publishLocked(INPUTS wanted, REASONS reasons = {})
         inputsinfo.reasons = std::move(reasons);
     }
     inputsinfo.published.notify_all();
-    SMBUpdateConfFile();
+    if (inputsinfo.started) SMBUpdateConfFile();  // else the next start finds the shares' names there
 }
 
 void restartInputsIfDue()

@@ -9,6 +9,7 @@
 #include <QString>
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <mutex>
 
 namespace {
@@ -18,7 +19,8 @@ struct SHARE {
     std::string name, comment, folder;
 };
 std::mutex smb_mutex;
-std::vector<SHARE> shares;  // each keeps its name while it is published
+std::vector<SHARE> shares;  // each keeps its name while it is published, also when the server starts anew
+constexpr const char* shares_file = "lib/smb.conf";
 
 // What can stand behind "=": a line end would begin another setting, and a backslash before one would swallow the next.
 std::string oneLine(std::string text)
@@ -40,8 +42,21 @@ std::string shareName(const std::string& name, std::size_t characters)
     return share;
 }
 
+// The share that an input of that name and folder had when the file was written; empty: none.
+std::string formerShareName(const std::string& name, const std::string& folder)
+{
+    std::ifstream file(shares_file);
+    const std::string comment = "comment = " + oneLine(name), path = "path = " + oneLine(folder);
+    std::string share, before;
+    for (std::string line; std::getline(file, line); before = line) {
+        if (line.starts_with('[')) share = line.substr(1, line.size() - 2);
+        if (line == path && before == comment) return share;
+    }
+    return {};
+}
+
 // Names that begin alike get a number. SMB makes no difference between capitals and small letters.
-std::string freeShareNameLocked(const std::string& name)
+std::string freeShareNameLocked(const std::string& name, const std::string& folder)
 {
     const auto taken = [](const std::string& share) {
         const QString wanted = QString::fromStdString(share);
@@ -49,7 +64,9 @@ std::string freeShareNameLocked(const std::string& name)
             return wanted.compare(QString::fromStdString(other.name), Qt::CaseInsensitive) == 0;
         });
     };
-    std::string share = shareName(name, 11) + '_';
+    std::string share = formerShareName(name, folder);
+    if (!share.empty() && !taken(share)) return share;
+    share = shareName(name, 11) + '_';
     for (int number = 2; taken(share); ++number)
         share = shareName(name, 11 - std::to_string(number).size()) + std::to_string(number) + '_';
     return share;
@@ -93,11 +110,10 @@ void SMBConfigDisk(FILE* file, const std::string& directory, const char* name)
 
 int SMBUpdateConfFile()
 {
-    const char* const path = "lib/smb.conf";
     const std::lock_guard lock(smb_mutex);
-    KXREPLACEFILE file(path);
+    KXREPLACEFILE file(shares_file);
     if (!file.stream()) {
-        KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", path);
+        KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", shares_file);
         return -1;
     }
     const SERVERVARIABLES* const variables = KXGetVariables();
@@ -122,7 +138,7 @@ int SMBAddPrinter(const std::shared_ptr<KXINPUT>& input)
         return -1;
     }
     const std::lock_guard lock(smb_mutex);
-    shares.push_back({input->item_id, freeShareNameLocked(input->name), input->name, folder});
+    shares.push_back({input->item_id, freeShareNameLocked(input->name, folder), input->name, folder});
     return 0;
 }
 
