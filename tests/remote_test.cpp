@@ -88,6 +88,12 @@ TEST_F(Remote, fetchesEachFileOnceAndNoneFromAHostilePath)
     EXPECT_EQ(settled(4).size(), 4u) << shop.log();
     const std::size_t polls = commands("LIST");
     EXPECT_TRUE(waitUntil([&] { return commands("LIST") >= polls + 2; })) << "polls go on at their interval";
+    shop.client("set inputfilter Source poll_interval=2");
+    const std::size_t polls_before = commands("LIST");
+    EXPECT_TRUE(waitUntil([&] { return commands("LIST") >= polls_before + 2; }));
+    std::size_t queued = 0;
+    for (const KXQUEUE queue : {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_ASSET}) queued += shop.jobs(queue).size();
+    EXPECT_EQ(queued, 4u) << "another interval makes nothing new";
     for (const char* const file : {"page one.ps", "what?*.plt", "hostile.list", "later.plt"})
         EXPECT_EQ(commands(std::string("RETR ") + file), 1u) << file;
 }

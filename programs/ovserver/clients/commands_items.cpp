@@ -108,6 +108,7 @@ void beforeStoring(PACKETITEM& item, int id)
     if (printer && printer->flags & PRINTER_ENABLED) printer->flags &= ~PRINTER_FAILED_CHECK;
     dropSettingsOfFormerPlugin<TYPE_INPUTFILTER>(item, id);
     dropSettingsOfFormerPlugin<TYPE_BOOKFILTER>(item, id);
+    if (INPUTFILTER* const source = item.get<TYPE_INPUTFILTER>()) source->last_poll = 0;  // it is due
     MEDIASETUP* const media = item.get<TYPE_MEDIASETUP>();
     const auto before = media ? KXPeekDBFile<TYPE_MEDIASETUP>(id) : nullptr;
     if (!before || media->driver_file_name == before->driver_file_name) return;
@@ -135,6 +136,11 @@ void keepNewCheck(KXKEY_ELEMENT key, const MEDIASETUP& media, const std::vector<
 void forgetPolls(int inputfilter_id, bool remove)
 {
     if (InputFilterInvalidateJobQueueAndCache(inputfilter_id, remove) == 0) CmdBroadcastChange(KXLP_CHANGE_POLLED_JOBS);
+}
+
+bool isSameSource(const INPUTFILTER& a, const INPUTFILTER& b)
+{
+    return a.address == b.address && a.user_name == b.user_name && a.plugin_file_name == b.plugin_file_name;
 }
 
 bool isPolled(int id)
@@ -212,7 +218,7 @@ REPLY putItem(REQUEST& request)
     PACKETITEM* const item = broughtItem(request, request.db.storage_class);
     if (!item || !request.info) return refused();
     if (!namesOnlyOwnParts(request, *item, request.db.id)) return refused(KXLP_ERR_PERMISSION);
-    const bool was_polled = isPolled(request.db.id);
+    const auto old_source = KXPeekDBFile<TYPE_INPUTFILTER>(request.db.id);
     const auto old_media = KXPeekDBFile<TYPE_MEDIASETUP>(request.db.id);
     {
         const auto lock = lockedIfOnlyOne(request.db.storage_class);
@@ -233,7 +239,7 @@ REPLY putItem(REQUEST& request)
     }
     afterStoring(request, request.db.id, request.db.storage_class);
     if (old_media) keepNewCheck(request.info->key, *item->get<TYPE_MEDIASETUP>(), old_media->calcheck_results);
-    if (was_polled || isPolled(request.db.id)) forgetPolls(request.db.id, false);
+    if (old_source && !isSameSource(*old_source, *item->get<TYPE_INPUTFILTER>())) forgetPolls(request.db.id, false);
     return {};
 }
 
