@@ -21,6 +21,9 @@ KXJOB makeIncomingJob(const std::string& name, const JOBORIGIN& from, const std:
 {
     KXJOB job;
     job.ownership = owner;
+    // A page set-up that is closed to others closes its jobs to them.
+    if (const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(KXDBFindIdFromKey(pagesetup)))
+        job.ownership->mask &= info->ownership.value_or(OWNERSHIP()).mask | 0700;
     job.name = name;
     job.id = AllocateJobNo();
     job.source = from.source;

@@ -23,3 +23,15 @@ TEST_F(IncomingJob, isNamedAfterItsDocument)
         EXPECT_EQ(nameOfDocument("document", "desk"), c.name) << c.document;
     }
 }
+
+TEST_F(IncomingJob, isClosedToThoseToWhomItsPagesetupIs)
+{
+    const struct {
+        unsigned pagesetup, sender, job;
+    } masks[] = {{0740, 0774, 0740}, {0774, 0740, 0740}, {0440, 0774, 0740}};
+    for (const auto& mask : masks) {
+        const auto teachers = KXPutNewDBFile<TYPE_PAGESETUP>("Teachers", {}, {10, 1, mask.pagesetup});
+        const KXJOB job = makeIncomingJob("exam", {}, "document", 0, teachers->key, {11, 1, mask.sender});
+        EXPECT_EQ(job.ownership, (OWNERSHIP{11, 1, mask.job}));
+    }
+}
