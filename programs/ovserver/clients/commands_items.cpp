@@ -365,7 +365,14 @@ REPLY renameItem(REQUEST& request)
     const int same = KXDBFindIdFromName(request.db.storage_class, request.db.name);
     if (!request.info || request.db.name.empty() || (same > 0 && same != request.db.id)) return refused();
     if (!isHotFolderFree(*request.info, request.db.name)) return refused();
-    return KXRenameDBFile(request.db.id, request.db.name) == 0 ? REPLY{} : refused();
+    if (KXRenameDBFile(request.db.id, request.db.name) != 0) return refused();
+    // The settings of its plug-ins are items with its name.
+    if (const std::shared_ptr<const PACKETITEM> item = KXPeekDBItem(request.db.id))
+        for (const PACKETREFERENCE& part : item->references()) {
+            const auto settings = part.type == TYPE_USERGUI ? KXGetDBFINFO(KXDBFindIdFromKey(part.key)) : std::nullopt;
+            if (settings && settings->name == request.info->name) KXRenameDBFile(settings->id, request.db.name);
+        }
+    return {};
 }
 
 // The settings of its plug-ins are items of their own, and are closed with it.
