@@ -385,11 +385,14 @@ static std::string decodeQueueName(const std::string& name)
 std::shared_ptr<const KXINPUT> getInputFromName(const std::string& name)
 {
     const std::string wanted = decodeQueueName(name);
+    std::shared_ptr<const KXINPUT> found;
     // A print server that hears that its printer is unknown stops the queue.
     for (const auto& input : publishedInputs(inputsinfo.first)) {
         std::string published = input->name;
         std::ranges::replace(published, ' ', '_');
-        if (published == wanted) return input;
+        if (published != wanted) continue;
+        if (KXGetPackettypeFromKey(input->key) == TYPE_PAGESETUPPOOL) return input;  // it stands before its page set-up
+        if (!found) found = input;
     }
-    return nullptr;
+    return found;
 }

@@ -19,6 +19,8 @@ TEST_F(Inputs, areFoundByTheirQueueName)
     PAGESETUP pagesetup = this->pagesetup("contone");
     pagesetup.options2 = INPUT_DROP_FOLDER1;
     const int id = KXPutNewDBFile<TYPE_PAGESETUP>("My fine paper", pagesetup)->id;
+    const KXKEY_ELEMENT roll = KXPutNewDBFile<TYPE_PAGESETUP>("Roll", pagesetup)->key;
+    const int pool = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("Roll", {.inputs = INPUT_TCP, .members = {{.key = roll}}})->id;
     KXStartInputs();
     for (int i = 0; i < 3000 && !getInputFromName("My_fine_paper"); ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -40,6 +42,7 @@ TEST_F(Inputs, areFoundByTheirQueueName)
         EXPECT_EQ(input != nullptr, c.found) << c.name;
         EXPECT_EQ(input ? input->item_id : id, id);
     }
+    EXPECT_EQ(getInputFromName("Roll")->item_id, pool) << "which `print --to Roll` takes, too";
     KXStopInputs();
     EXPECT_TRUE(threadpoolWait(std::chrono::minutes(1)));
 }
