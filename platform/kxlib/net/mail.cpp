@@ -22,10 +22,11 @@ std::string base64(std::string_view text)
     return QByteArray::fromRawData(text.data(), static_cast<int>(text.size())).toBase64().toStdString();
 }
 
-// An address for a header or an envelope: nothing in it ends either.
+// An address for a header or an envelope: nothing in it ends either. Of "Name <address>" the address.
 std::string address(const std::string& text)
 {
     std::string plain = withoutControls(text);
+    if (const std::size_t name_end = plain.rfind('<'); name_end != plain.npos) plain.erase(0, name_end);
     std::erase_if(plain, [](char c) { return c == '<' || c == '>' || c == ' '; });
     return '<' + plain + '>';
 }

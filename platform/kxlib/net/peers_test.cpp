@@ -48,6 +48,8 @@ TEST_F(Peers, mailArrivesAsItWasWritten)
         ASSERT_EQ(mailSend(server.address, "server@exam\r\nple.com", "operator@example.com", c.subject, c.body), 0);
         EXPECT_EQ(server.take(1), "operator@example.com: " + c.read + '\n');
     }
+    ASSERT_EQ(mailSend(server.address, "server@example.com", "Ann Operator <ann@example.com>", "x", "y"), 0);
+    EXPECT_EQ(server.take(1), "ann@example.com: x\ny\n");
     server.stop();
     EXPECT_EQ(mailSend(server.address, "a@example.com", "b@example.com", "x", "y"), -1);
 }
