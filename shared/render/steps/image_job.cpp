@@ -85,6 +85,8 @@ std::optional<PAGESETUP> imagingPagesetup(KXJOB& job)
     }
     prepareForImaging(*pagesetup, job);
     if (job.draxel_frame) prepareForFrame(*pagesetup, *job.draxel_frame);
+    if (job.draxel_frame && job.flags & JOB_ROTATE_90)
+        KXLOG(LOG_LEVEL_WARNING, "%s isn't rotated: its template says how pages lie", job.name.c_str());
     return pagesetup;
 }
 
