@@ -465,6 +465,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     server.start();
     std::ofstream(server.root / "pool.json") << R"({"members": [{"key": "White"}]})";
     std::ofstream(server.root / "curve.json") << R"({"curves": [{"table": [0, 50, 100]}]})";
+    std::ofstream(server.root / "ticket.json") << "{}";
     std::ofstream(server.root / "dots.json") << R"({"ink_limits": [90], "bands": {"levels": 2}})";
     const std::string media = "'Glossy paper, 720 dpi'";
     const struct {
@@ -601,6 +602,18 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
          "rename printer Toner Laser",
          {"Renamed printer Toner", "Renamed destination Toner", "Renamed media Toner", "Renamed pagesetup Toner"}},
         {"with its options", "settings media Laser", {"Inks to use"}},
+        {"which have the new name, too", "items usergui", {" Laser\n"}},
+        {"a ticket", "add ticket Miller '" + (server.root / "ticket.json").string() + "'", {"Miller"}},
+        {"for all that comes", "set pagesetup Posters jobticket_key=Miller", {}, {"prints with"}},
+        {"decides its fields",
+         "set pagesetup Posters calibration_check=on",
+         {"prints with the calibration_check of its job ticket: `bin/kxclient set ticket 'Miller' 'calibration_check=on'`"}},
+        {"and no others", "set pagesetup Posters mirror=on", {"mirror is now on"}},
+        {"until it is removed", "remove ticket Miller", {"Pagesetup Posters no longer prints with it"}},
+        {"then they count again",
+         "set pagesetup Posters mirror=off calibration_check=on",
+         {"calibration_check is now on"}},
+        {"as before", "set pagesetup Posters calibration_check=off", {"calibration_check is now off"}},
         {"a pool", "add pool Alone '" + (server.root / "pool.json").string() + "'", {"Alone"}, {"kxclient"}},
         {"a printer retires",
          "removeprinter White",

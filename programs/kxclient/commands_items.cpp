@@ -224,18 +224,31 @@ void assign(unsigned storage_class, QJsonObject& fields, const QJsonObject& usua
     }
 }
 
-// A page set-up prints with its media set-up's value of every field that both have.
+// Whether a page set-up takes the field, or the bits of that name, from items of this class.
+bool decides(const PACKETITEM& empty, const std::string& field)
+{
+    const QJsonObject fields = toJson(empty, {.all_fields = true}).toObject();
+    const bool is_own = field == "version" || field.starts_with("options");
+    return (!is_own && fields.contains(QString::fromStdString(field))) ||
+           std::ranges::count(switchesOf(empty.type(), fields), field, &SWITCHSTATE::name) > 0;
+}
+
+// A page set-up prints with its media set-up's value of every field that both have, and with its ticket's.
 void checkThatFieldsCount(SERVERCONNECTION& server, const std::string& name, const PAGESETUP& pagesetup,
                           std::span<const std::string> assignments)
 {
-    if (!pagesetup.media_key.isSet()) return;
-    const QJsonObject of_media = toJson(PACKETITEM::make<TYPE_MEDIASETUP>({}), {.all_fields = true}).toObject();
     for (const std::string& assignment : assignments) {
         const std::string field = assignment.substr(0, assignment.find_first_of("+-="));
-        if (of_media.contains(QString::fromStdString(field)))
-            throw SERVERERROR("\"" + name + "\" prints with the " + field +
-                              " of its media set-up: `bin/kxclient set media " +
-                              shellWord(nameOfKey(server, pagesetup.media_key)) + ' ' + shellWord(assignment) + '`');
+        const auto refuse = [&](const std::string& part, const char* storage_class, KXKEY_ELEMENT key) {
+            throw SERVERERROR("\"" + name + "\" prints with the " + field + " of its " + part + ": `bin/kxclient set " +
+                              storage_class + ' ' + shellWord(nameOfKey(server, key)) + ' ' + shellWord(assignment) +
+                              '`');
+        };
+        if (pagesetup.media_key.isSet() && decides(PACKETITEM::make<TYPE_MEDIASETUP>({}), field))
+            refuse("media set-up", "media", pagesetup.media_key);
+        if (pagesetup.jobticket_key.isSet() && decides(PACKETITEM::make<TYPE_JOBTICKET>({}), field) &&
+            !(itemOf(server, pagesetup.jobticket_key).flags & JOBTICKET_DEFAULT))
+            refuse("job ticket", "ticket", pagesetup.jobticket_key);
     }
 }
 
