@@ -56,13 +56,13 @@ void checkProfileFits(const MEDIASETUP& media, OBJECTIONS& objections)
                              std::to_string(wanted) + "; output_profile and colourspace change together");
 }
 
-// Printers without a profile of their own take this one.
-void checkPrinterProfile(const ICCFILE& profile, OBJECTIONS& objections)
+// For profiles whose field says what they are for.
+void checkProfileIs(SERVER_COLOURSPACE wanted, const ICCFILE& profile, const char* field, OBJECTIONS& objections)
 {
     const unsigned colours = profile.empty() ? 0 : numChannelsICCProfile(profile);
-    if (colours != 0 && colours != 4)
+    if (colours != 0 && colours != NumberofBandsFromColourSpace(wanted))
         objections.push_back("The profile " + profile + " is for " + std::to_string(colours) +
-                             " inks or colours, but printer_profile is for CMYK");
+                             " inks or colours, but " + field + " is for " + colourspaceHumanReadableName(wanted));
 }
 
 void checkIntent(unsigned intent, OBJECTIONS& objections)
@@ -266,6 +266,8 @@ OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
     OBJECTIONS objections;
     if (const auto* const pagesetup = item.get<TYPE_PAGESETUP>()) {
         checkProfiles(item, objections);
+        checkProfileIs(CS_CMYK, pagesetup->press_profile, "press_profile", objections);
+        checkProfileIs(CS_RGB, pagesetup->rgb_profile, "rgb_profile", objections);
         checkIntent(pagesetup->intent, objections);
         checkIntent(pagesetup->intent_rgb, objections);
         checkCopies(pagesetup->copies, objections);
@@ -277,6 +279,8 @@ OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
     if (const auto* const pool = item.get<TYPE_PAGESETUPPOOL>()) checkHotFolder(pool->drop_folder, id, objections);
     if (const auto* const ticket = item.get<TYPE_JOBTICKET>()) {
         checkProfiles(item, objections);
+        checkProfileIs(CS_CMYK, ticket->press_profile, "press_profile", objections);
+        checkProfileIs(CS_RGB, ticket->rgb_profile, "rgb_profile", objections);
         checkIntent(ticket->intent, objections);
         checkIntent(ticket->intent_rgb, objections);
     }
@@ -290,7 +294,9 @@ OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
             checkPrinterAddress(destination->address, objections);
     if (const auto* const settings = item.get<TYPE_SYSTEMSETTINGS>()) {
         checkProfiles(item, objections);
-        checkPrinterProfile(settings->printer_profile, objections);
+        checkProfileIs(CS_CMYK, settings->printer_profile, "printer_profile", objections);
+        checkProfileIs(CS_CMYK, settings->match_profile, "match_profile", objections);
+        checkProfileIs(CS_RGB, settings->rgb_profile, "rgb_profile", objections);
     }
     if (const auto* const users = item.get<TYPE_USERACCOUNT>()) checkMasks(*users, id, objections);
     return objections;

@@ -23,6 +23,15 @@ TEST_F(ItemChecks, refuseTwoSidesWhereAPrinterHasOne)
     EXPECT_TRUE(isPossible(one_side, pagesetups["contone"])) << "what was stored earlier can be changed otherwise";
 }
 
+TEST_F(ItemChecks, refuseProfilesOfOtherColoursThanTheirFieldIsFor)
+{
+    const ICCFILE cmyk = "match/cmyk.icc", rgb = "monitors/sRGB.icc";
+    EXPECT_TRUE(areJobsPossible(PACKETITEM::make<TYPE_PAGESETUP>({.press_profile = cmyk, .rgb_profile = rgb})));
+    EXPECT_FALSE(areJobsPossible(PACKETITEM::make<TYPE_PAGESETUP>({.rgb_profile = cmyk})));
+    EXPECT_FALSE(areJobsPossible(PACKETITEM::make<TYPE_JOBTICKET>({.press_profile = rgb})));
+    EXPECT_FALSE(areJobsPossible(PACKETITEM::make<TYPE_SYSTEMSETTINGS>({.match_profile = rgb})));
+}
+
 TEST_F(ItemChecks, refuseMasksTypedInOctalButKeepStoredOnes)
 {
     const USERACCOUNT anna{.uid = 1, .name = "anna", .mask = 700};
