@@ -761,6 +761,9 @@ TEST_F(SheetServer, aTemplateThatCantBeUsedFailsTheJob)
     ASSERT_TRUE(listed("autodetect", "failed"));
     EXPECT_NE(server.client("job 1").find("Selected Draxel Template contains invalid frame types for job spoiled"),
               std::string::npos);
+    server.client("set ticket Spoiled draxel_template_key=Labels");
+    server.client("release 1");
+    EXPECT_TRUE(listed("done", "spoiled")) << "a ticket that was mended counts";
 
     print("large.ps", {"CM"}, "--to Plain --media Sheet --ticket Labels");
     ASSERT_TRUE(listed("nest", "failed"));

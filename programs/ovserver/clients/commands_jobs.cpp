@@ -347,13 +347,15 @@ REPLY cancelJobs(REQUEST& request)
     return listOfLeft(left);
 }
 
-// The job's ticket as it is stored now. One that came with the document stays, and so does the template.
+// The job's ticket as it is stored now. One that came with the document stays, and so does the template of a page that
+// was laid out on it.
 void renewTicket(KXJOB& job)
 {
     if (!job.jobticket || job.flags2 & JOB2_OWN_TICKET) return;
     KXJOB stored{.pagesetup_key = job.pagesetup_key, .jobticket_key = job.jobticket_key};
+    const bool is_laid_out = job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER;
     if (loadJobticketIntoKXJOB(stored) == 0 && stored.jobticket &&
-        stored.jobticket->draxel_template_key == job.jobticket->draxel_template_key)
+        (!is_laid_out || stored.jobticket->draxel_template_key == job.jobticket->draxel_template_key))
         job.jobticket = stored.jobticket;
 }
 
@@ -415,6 +417,8 @@ REPLY setJobStatus(REQUEST& request)
     // At once, or a printer that waits would begin with the first one that is released.
     KXJobsUpdate(changing, [&](KXJOB& job) {
         if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER)) renewSetups(job);
+        if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_AUTODETECT || job.queue == QUEUE_ASSET))
+            renewTicket(job);
         const bool is_ready = !hold && job.status == JOBSTATUS_AVAILABLE;  // released, an asset would be drawn anew
         if (job.status == JOBSTATUS_ACTIVE || is_ready || hasEnded(job)) return;  // it is left alone
         job.status = static_cast<JOBSTATUS>(status->value);
