@@ -7,6 +7,7 @@
 #include "kxlib/net/budget.h"
 #include "kxlib/net/machine.h"
 #include "kxlib/store/backup.h"
+#include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
@@ -104,8 +105,10 @@ KXJOB jobAskedFor(const KXJOB& asked, const KXRPC& peer, const std::string& file
     job.publication_name = asked.publication_name;
     job.publication_hash = asked.publication_hash;
     if (!asked.input_pages.empty()) job.input_pages.front().page_number = asked.input_pages.front().page_number;
-    job.flags = (asked.flags & ~unsigned(JOB_J4)) | (loginOfConnection(connection).j4 ? unsigned(JOB_J4) : 0u);
-    job.flags2 = (asked.flags2 & ~flags2_of_server) | (asked.jobticket ? unsigned(JOB2_OWN_TICKET) : 0u);
+    job.flags = (asked.flags & ~unsigned(JOB_J4)) | KXGetJobFlagsForPagesetup(asked.pagesetup_key) |
+                (loginOfConnection(connection).j4 ? unsigned(JOB_J4) : 0u);
+    job.flags2 = (asked.flags2 & ~flags2_of_server) | KXGetJobFlags2ForPagesetup(asked.pagesetup_key) |
+                 (asked.jobticket ? unsigned(JOB2_OWN_TICKET) : 0u);
     return job;
 }
 
