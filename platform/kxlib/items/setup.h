@@ -148,9 +148,10 @@ struct PAGESETUP {
     KXKEYTO<TYPE_CALCHECKCHART> chart_key;
     unsigned options3 = 0;
     KXKEYTO<TYPE_MEDIASETUP> media_key;  // unset = not published
-    KXKEYTO<TYPE_KXDOTGAINCURVE> dotgain_cyan_key, dotgain_magenta_key, dotgain_yellow_key, dotgain_grey_key;
-    unsigned intent_rgb = 0;  // for grey, black and RGB
-    double version = 1.1;     // the upgrade from version 5.4 looks for less
+    KXKEYTO<TYPE_KXDOTGAINCURVE> dotgain_cyan_key, dotgain_magenta_key, dotgain_yellow_key;
+    KXKEYTO<TYPE_KXDOTGAINCURVE> dotgain_grey_key;  // nothing reads it
+    unsigned intent_rgb = 0;                        // for grey, black and RGB
+    double version = 1.1;                           // the upgrade from version 5.4 looks for less
     std::vector<CMYKCOLOUR> device_spots;
     double layout_a = 0, layout_b = 0;
     KXKEYTO<TYPE_JOBTICKET> jobticket_key;
@@ -159,7 +160,7 @@ struct PAGESETUP {
     std::optional<USERGUI> measuring_settings;
     unsigned simulated_screening_method = 0;  // set while screening_method is 0: pagesetupSimulatesScreening
     unsigned copies = 0;
-    double min_dot_size = 0;
+    double min_dot_size = 0;                 // nothing reads it
     unsigned job_flags = 0, job_flags2 = 0;  // JOB_, JOB2_ that a new job takes over
     KX_FIELDS(PAGESETUP, key, edited, x_resolution, colourspace, screening_method, black_angle, black_ruling,
               cyan_angle, cyan_ruling, magenta_angle, magenta_ruling, yellow_angle, yellow_ruling, dot_shape,
@@ -235,7 +236,8 @@ struct JOBTICKET {
     KXKEYTO<TYPE_KXCOMBOCOLOUR> special_colours_key;
     KXKEYTO<TYPE_COLOURADJUSTMENT> colour_adjustment_key;
     KXKEYTO<TYPE_KXDOTGAINCURVE> dotgain_black_key, dotgain_spot_key;
-    KXKEYTO<TYPE_KXDOTGAINCURVE> dotgain_cyan_key, dotgain_magenta_key, dotgain_yellow_key, dotgain_grey_key;
+    KXKEYTO<TYPE_KXDOTGAINCURVE> dotgain_cyan_key, dotgain_magenta_key, dotgain_yellow_key;
+    KXKEYTO<TYPE_KXDOTGAINCURVE> dotgain_grey_key;  // nothing reads it
     KXKEYTO<TYPE_KXCOMBOCOLOUR> press_inks_key;
     KXKEYTO<TYPE_CALCHECKCHART> chart_key;
     std::string measuring_file_name;
@@ -244,7 +246,7 @@ struct JOBTICKET {
     std::optional<LOGO> logo;                           // OPTION2_LOGO and logo->path
     unsigned options1 = 0, options2 = 0, options3 = 0;  // only the bits of the three masks above
     unsigned simulated_screening_method = 0;
-    double min_dot_size = 0;
+    double min_dot_size = 0;  // nothing reads it
     KX_FIELDS(JOBTICKET, version, flags, draxel_template_key, press_profile, rgb_profile, intent, intent_rgb,
               replace_colours_key, special_colours_key, colour_adjustment_key, dotgain_black_key, dotgain_spot_key,
               dotgain_cyan_key, dotgain_magenta_key, dotgain_yellow_key, dotgain_grey_key, press_inks_key, chart_key,
