@@ -554,6 +554,30 @@ TEST_F(Road, aDocumentThatFillsTheDiskStopsNobody)
     EXPECT_TRUE(waitUntil([&] { return printed().contains("last"); }));
 }
 
+// As a USB disk does that is mounted when somebody logs in.
+TEST_F(Road, pagesWaitForADriveThatComesLaterThanTheServer)
+{
+    std::ofstream(server.root / "etc/kx.conf", std::ios::app)
+        << "spool_directory = drive/spool\nprint_directory = drive/raster\n";
+    start();
+    EXPECT_EQ(server.client("switch Local off"), "");
+    const unsigned page = submit("Local", "page", pdf(1));
+    ASSERT_TRUE(reaches(page, QUEUE_PRINT, JOBSTATUS_WAITING));
+    EXPECT_EQ(server.end(SIGKILL), 128 + SIGKILL);
+
+    const fs::path drive = server.root / "drive", away = server.root / "away";
+    fs::rename(drive, away);
+    fs::create_symlink("nowhere", drive);  // else root could make the folders there
+    std::future<void> started = std::async(std::launch::async, [&] { start(); });
+    EXPECT_TRUE(logs("The start goes on when it is there"));
+    fs::remove(drive);
+    fs::rename(away, drive);
+    started.get();
+    EXPECT_EQ(job(page).queue, QUEUE_PRINT);
+    EXPECT_EQ(server.client("switch Local on"), "");
+    expectEachOnce(1);
+}
+
 TEST_F(Road, hotFoldersFollowTheirPagesetup)
 {
     start();

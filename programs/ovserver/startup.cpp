@@ -190,6 +190,7 @@ constexpr STARTSTEP steps[] = {
     {1, nullptr, readConfiguration, "cannot start without the configuration"},
     {-1, nullptr, enterInstallation, "cannot change to installation directory"},
     {-1, nullptr, writeProcessId, "error writing to lock file"},
+    {-1, nullptr, awaitWorkDirectories},
     {-1, nullptr, makeOwnersKey},
     {-1, nullptr, startQt},
     {-1, nullptr, openDatabase, "error initialising database"},

@@ -112,6 +112,7 @@ constexpr STARTSTEP steps[] = {
     {1, nullptr, readConfiguration, "cannot start without the configuration"},
     {-1, nullptr, enterInstallation},
     {-1, nullptr, writeProcessId},
+    {-1, nullptr, awaitWorkDirectories},
     {-1, nullptr, openDatabase},
     {2, "Trimming log file", trimLog},
     {-1, nullptr, KXInitialiseGetServerID, "cannot initialise server id"},

@@ -256,6 +256,18 @@ int writeProcessId()
     return -1;
 }
 
+int awaitWorkDirectories()
+{
+    std::string told;
+    for (std::string missing; !server_shutting_down && !(missing = KXMakeWorkDirectories()).empty();) {
+        if (missing != told) outputProgress(1, (missing + ". The start goes on when it is there").c_str());
+        told = missing;
+        pollfd stop{stop_asked, POLLIN, 0};
+        ::poll(&stop, 1, 1000);
+    }
+    return 0;
+}
+
 int tellSafeMode()
 {
     if (safemode) KXLOG(LOG_LEVEL_SERVER, "Starting up in safe mode");

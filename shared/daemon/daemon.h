@@ -47,9 +47,10 @@ int runDaemon(const DAEMON& daemon, int argc, char** argv);
 
 // Steps that both have.
 int tellSafeMode();
-int readConfiguration();  // it must be readable: with the defaults a server would begin another item store
-int enterInstallation();  // makes the configured one the working directory
-int writeProcessId();     // into the lock file: the first thing that is written, so the reserve is freed for it
+int readConfiguration();     // it must be readable: with the defaults a server would begin another item store
+int enterInstallation();     // makes the configured one the working directory
+int writeProcessId();        // into the lock file: the first thing that is written, so the reserve is freed for it
+int awaitWorkDirectories();  // whose drives may come later than the daemon
 int measureSpeed();
 int outputSpeed();
 int KXInitialiseGetServerID();

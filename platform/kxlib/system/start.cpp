@@ -1,5 +1,6 @@
 #include "kxlib/system/start.h"
 
+#include "kxlib/files/drives.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/log/log.h"
 #include "kxlib/system/node_directory.h"
@@ -240,12 +241,25 @@ int KXReadConfiguration(const std::string& path)
             *directory += NODE_DIRECTORY;
         all.database_path += ".node";
     }
-    fs::create_directories(fs::path(all.root) / all.drop_dir, error);
-    for (const fs::path directory : {all.spool_dir, all.print_dir, all.temp_dir}) {
-        const bool created = fs::create_directories(fs::path(all.root) / directory, error);
-        // Documents aren't for every user of the machine. Directories elsewhere may serve others too, as /tmp does.
-        if (created || directory.is_relative())
-            fs::permissions(fs::path(all.root) / directory, fs::perms::others_all, fs::perm_options::remove, error);
-    }
+    KXMakeWorkDirectories();
     return 0;
+}
+
+std::string KXMakeWorkDirectories()
+{
+    const SERVERVARIABLES& all = variables();
+    std::error_code error;
+    fs::create_directories(fs::path(all.root) / all.drop_dir, error);
+    for (const fs::path configured : {all.spool_dir, all.print_dir, all.temp_dir}) {
+        const fs::path directory = fs::path(all.root) / configured;
+        if (const std::string drive = KXMissingDriveOf(directory); !drive.empty())
+            return "The drive of " + drive + " isn't mounted";
+        const bool created = fs::create_directories(directory, error);
+        if (std::error_code unreadable; !fs::is_directory(directory, unreadable))
+            return "Cannot make " + directory.string() + ": " + error.message();
+        // Documents aren't for every user of the machine. Directories elsewhere may serve others too, as /tmp does.
+        if (created || configured.is_relative())
+            fs::permissions(directory, fs::perms::others_all, fs::perm_options::remove, error);
+    }
+    return {};
 }

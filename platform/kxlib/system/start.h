@@ -17,4 +17,6 @@ const SERVERVARIABLES* KXGetVariables();  // never null, fixed after KXReadConfi
 int KXCreateDefaultConfigFile(const std::string& path);
 // appends what the file lacks, makes the work directories; -1: unreadable, the defaults hold
 int KXReadConfiguration(const std::string& path);
+// Makes those for documents, pages and scratch files. Empty, or why one is missing: its drive may come later.
+std::string KXMakeWorkDirectories();
 std::uint16_t KXConfiguredPort(const std::string& path);  // as a program that starts now reads it; logs nothing
