@@ -11,7 +11,9 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <set>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
@@ -210,4 +212,31 @@ TEST_F(Destinations, folderKeepsOneFileForEachCopy)
     for (int i = 0; i < 100; ++i) ASSERT_EQ(module.print(job, destination, abort), 0) << "the file was taken at once";
     EXPECT_FALSE(was_open) << "who takes only what nobody writes any more would pass it over";
     KXCloseDB();
+}
+
+// The PC that drives the flatbed was off when this machine started. In a mount namespace of the thread's own.
+TEST_F(Destinations, folderWaitsForItsNetworkDrive)
+{
+    const MODULE module("folder.so");
+    ASSERT_EQ(KXInitDB(folder + "/items", KXDB_OWNER, {}), 0);
+    const fs::path drive = fs::absolute(folder + "/drive"), fstab = folder + "/fstab";
+    std::ofstream(fstab) << "//PC/flatbed " << drive.string() << "/ cifs nofail 0 0\n";
+    const auto settings = KXPutNewDBFile<TYPE_USERGUI>(
+        "Options", USERGUI{.gadgets = {{.kind = UG_TEXT, .id = 1, .text_value = drive / "jobs"}}});
+    ASSERT_TRUE(settings);
+    const DESTINATION destination{.plugin_file_name = "folder.so", .settings_key = settings->key};
+    bool may_mount = false;
+    std::thread([&] {
+        may_mount = ::unshare(CLONE_NEWNS) == 0 && ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                    ::mount(fstab.c_str(), "/etc/fstab", nullptr, MS_BIND, nullptr) == 0;
+        if (!may_mount) return;
+        EXPECT_EQ(module.print(job, destination, abort), 1);
+        EXPECT_FALSE(fs::exists(drive)) << "the drive would hide what lies there";
+        fs::create_directory(drive);
+        ASSERT_EQ(::mount("tmpfs", drive.c_str(), "tmpfs", 0, nullptr), 0);
+        EXPECT_EQ(module.print(job, destination, abort), 0);
+        EXPECT_FALSE(fs::is_empty(drive / "jobs"));
+    }).join();
+    KXCloseDB();
+    if (!may_mount) GTEST_SKIP() << "no file system can be mounted here";
 }

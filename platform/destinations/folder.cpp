@@ -3,6 +3,7 @@
 #include "print_file.h"
 
 #include "kxlib/files/allowed.h"
+#include "kxlib/files/drives.h"
 #include "kxlib/files/files.h"
 #include "kxlib/files/held_path.h"
 #include "kxlib/files/unique_fd.h"
@@ -34,6 +35,12 @@ std::string folderOf(const DESTINATION& destination)
 {
     const std::optional<USERGUI> settings = KXGetDBFileUsingKey<TYPE_USERGUI>(destination.settings_key);
     return settings ? optionText(&*settings, FOLDER) : std::string();
+}
+
+std::string whyNotThere(const std::string& folder)
+{
+    const std::string drive = KXMissingDriveOf(folder);
+    return drive.empty() ? "" : "Cannot deliver to folder " + folder + ": the drive of " + drive + " isn't mounted";
 }
 
 std::string endingOf(const PAGEFILE& file) { return fs::path(file.path).extension(); }
@@ -140,6 +147,10 @@ int deliver(const KXJOB& job, const DESTINATION* destination)
             return -1;
         }
     // A full or unreachable disk comes back: the job waits.
+    if (const std::string why = whyNotThere(folder); !why.empty()) {
+        KXLOG(LOG_LEVEL_ERROR, "%s", why.c_str());
+        return 1;
+    }
     fs::create_directories(folder, error);
     if (error) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot make folder %s: %s", folder.c_str(), error.message().c_str());
@@ -182,6 +193,7 @@ int DestinationTest(const DESTINATION& destination, std::string& message)
     std::error_code error;
     if (folder.empty()) message = "No folder is chosen.";
     else if (allowedPath(folder).empty()) message = notAllowedText(folder) + ".";
+    else if (const std::string why = whyNotThere(folder); !why.empty()) message = why + ".";
     else if (!fs::is_directory(folder, error)) message = folder + " is no folder.";
     else if (::access(folder.c_str(), W_OK | X_OK) != 0) message = "Files can't be written to " + folder + ".";
     else return 0;
