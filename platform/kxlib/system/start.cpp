@@ -14,6 +14,8 @@
 #include <filesystem>
 #include <fstream>
 #include <set>
+#include <sys/stat.h>
+#include <unistd.h>
 #include <variant>
 
 namespace fs = std::filesystem;
@@ -248,6 +250,9 @@ int KXReadConfiguration(const std::string& path)
 std::string KXMakeWorkDirectories()
 {
     const SERVERVARIABLES& all = variables();
+    struct stat root;
+    // Those that root makes with a client program would be closed to the server.
+    if (::stat(all.root.c_str(), &root) != 0 || root.st_uid != ::geteuid()) return {};
     std::error_code error;
     fs::create_directories(fs::path(all.root) / all.drop_dir, error);
     for (const fs::path configured : {all.spool_dir, all.print_dir, all.temp_dir}) {

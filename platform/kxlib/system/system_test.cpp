@@ -70,6 +70,20 @@ TEST(Process, stopEndsWhatTheProgramStartedToo)
     EXPECT_TRUE(gone);
 }
 
+TEST(Configuration, getsItsFoldersFromTheInstallationsOwnerOnly)
+{
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can use the client of another user's installation";
+    const fs::path root = fs::path(testing::TempDir()) / ("restored" + std::to_string(::getpid()));
+    fs::create_directories(root / "etc");
+    std::ofstream(root / "etc/kx.conf") << "port = 6100\n";
+    for (const uid_t owner : {65534, 0}) {
+        ASSERT_EQ(::chown(root.c_str(), owner, gid_t(-1)), 0);
+        ASSERT_EQ(KXReadConfiguration(root / "etc/kx.conf"), 0);
+        EXPECT_EQ(fs::exists(root / "spool"), owner == 0);
+    }
+    fs::remove_all(root);
+}
+
 TEST(Configuration, keepsTheFileAndAddsWhatIsMissing)
 {
     const fs::path root = fs::path(testing::TempDir()) / ("conf" + std::to_string(::getpid()));
