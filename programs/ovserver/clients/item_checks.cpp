@@ -22,6 +22,7 @@
 #include "kxlib/system/plain_text.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/inputs/inputs.h"
+#include "programs/ovserver/reactions.h"
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/driver_fit.h"
 
@@ -255,6 +256,13 @@ void checkMasks(const std::vector<USERACCOUNT>& users, int id, OBJECTIONS& objec
     }
 }
 
+void checkSuperusers(const std::vector<USERACCOUNT>& users, OBJECTIONS& objections)
+{
+    const auto may_do_all = [](const USERACCOUNT& user) { return user.uid == 0 || user.gid == 0; };
+    if (secure_mode_enabled && std::ranges::none_of(users, may_do_all))
+        objections.push_back("Nobody could change anything any more: no user of that list has the group 0");
+}
+
 void checkHotFolder(const std::string& folder, int item_id, OBJECTIONS& objections)
 {
     const std::string in_way = folder.empty() ? "" : hotFolderInWayOf(folder, item_id);
@@ -298,7 +306,10 @@ OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
         checkProfileIs(CS_CMYK, settings->match_profile, "match_profile", objections);
         checkProfileIs(CS_RGB, settings->rgb_profile, "rgb_profile", objections);
     }
-    if (const auto* const users = item.get<TYPE_USERACCOUNT>()) checkMasks(*users, id, objections);
+    if (const auto* const users = item.get<TYPE_USERACCOUNT>()) {
+        checkMasks(*users, id, objections);
+        checkSuperusers(*users, objections);
+    }
     return objections;
 }
 

@@ -1,6 +1,6 @@
 #pragma once
-// Values that would make every job fail, or open a user's jobs to all by mistake, are refused when they are stored,
-// whichever client brings them.
+// Values that would make every job fail, open a user's jobs to all by mistake, or lock everybody out are refused when
+// they are stored, whichever client brings them.
 
 #include "kxlib/items/packet.h"
 #include "programs/ovserver/clients/plugin_settings.h"

@@ -1,6 +1,7 @@
 #include "programs/ovserver/clients/item_checks.h"
 
 #include "kxlib/items/user.h"
+#include "programs/ovserver/reactions.h"
 #include "tests/support/render_fixture.h"
 
 class ItemChecks : public Installation {};
@@ -50,4 +51,16 @@ TEST_F(ItemChecks, refuseMasksTypedInOctalButKeepStoredOnes)
     const USERACCOUNT renamed{.uid = 1, .name = "anne", .mask = 700}, changed{.uid = 1, .name = "anna", .mask = 740};
     EXPECT_TRUE(areJobsPossible(PACKETITEM::make<TYPE_USERACCOUNT>({renamed}), stored));
     EXPECT_FALSE(areJobsPossible(PACKETITEM::make<TYPE_USERACCOUNT>({changed}), stored));
+}
+
+TEST_F(ItemChecks, keepASuperuserInSecureMode)
+{
+    const USERACCOUNT anna{.uid = 1, .gid = 0, .name = "anna"}, tom{.uid = 2, .gid = 2001, .name = "tom"},
+        no_superuser{.uid = 1, .gid = 2001, .name = "anna"};
+    const int stored = KXPutNewDBFile<TYPE_USERACCOUNT>("Users", {anna, tom})->id;
+    for (const bool secure : {true, false}) {
+        secure_mode_enabled = secure;
+        EXPECT_TRUE(areJobsPossible(PACKETITEM::make<TYPE_USERACCOUNT>({anna}), stored));
+        EXPECT_EQ(areJobsPossible(PACKETITEM::make<TYPE_USERACCOUNT>({no_superuser, tom}), stored), !secure);
+    }
 }
