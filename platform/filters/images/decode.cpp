@@ -79,7 +79,8 @@ int work(const TASK& task, OUTPUT& output)
     words >> name;
     const std::string path = "/proc/self/fd/" + std::to_string(task.file.get());
     try {
-        return (name == "logo" ? decodeLogo : decodePictures)(words, path, output) == 0 ? EXIT_SUCCESS : EXIT_FAILURE;
+        const auto decode = name == "logo" ? decodeLogo : name == "profile" ? tryProfile : decodePictures;
+        return decode(words, path, output) == 0 ? EXIT_SUCCESS : EXIT_FAILURE;
     } catch (const std::bad_alloc&) {
         return EXIT_MEMORY_IS_FULL;
     } catch (const std::exception& error) {

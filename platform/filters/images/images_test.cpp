@@ -4,6 +4,7 @@
 
 #include "kxlib/colour/lists.h"
 #include "kxlib/log/step.h"
+#include "kxlib/raster/ovimg.h"
 #include "kxlib/system/start.h"
 #include "tests/support/bombs.h"
 #include "tests/support/jpeg.h"
@@ -28,6 +29,11 @@ protected:
         const_cast<SERVERVARIABLES&>(*KXGetVariables()).ghostscript_memory_limit = megabytes;
     }
     const SERVERVARIABLES usual{};
+};
+
+class ImagedPageFilter : public FILTERTEST {
+protected:
+    ImagedPageFilter() : FILTERTEST("ovimg.so") {}
 };
 
 constexpr unsigned NO_PHOTOMETRIC = 0xFFFF;
@@ -896,7 +902,7 @@ TEST_F(ImageFilter, printsNoDamagedJpeg)
     EXPECT_EQ(draw(whole.substr(0, whole.size() - 20), pages), -1) << "the last dots are missing";
 }
 
-TEST_F(ImageFilter, printsAPictureWithADamagedProfileWithoutIt)
+std::string srgbProfile()
 {
     const cmsHPROFILE srgb = cmsCreate_sRGBProfile();
     cmsUInt32Number size = 0;
@@ -904,8 +910,37 @@ TEST_F(ImageFilter, printsAPictureWithADamagedProfileWithoutIt)
     std::string profile(size, '\0');
     cmsSaveProfileToMem(srgb, profile.data(), &size);
     cmsCloseProfile(srgb);
-    std::string damaged = profile;
-    damaged.replace(damaged.find("rTRC"), 4, "junk");
+    return profile;
+}
+
+std::string damagedProfile()
+{
+    std::string profile = srgbProfile();
+    return profile.replace(profile.find("rTRC"), 4, "junk");
+}
+
+TEST_F(ImagedPageFilter, givesNoDamagedProfileToTheServer)
+{
+    for (const std::string& profile : {srgbProfile(), damagedProfile()}) {
+        auto written = OVIMG_Create(file, {.width = 8,
+                                           .height = 1,
+                                           .image_type = OVIMG_TYPE_RGB,
+                                           .x_resolution = 72,
+                                           .y_resolution = 72,
+                                           .colour_count = 3,
+                                           .icc_profile = KXSHAREDBYTES({profile.begin(), profile.end()})});
+        const std::vector<std::uint8_t> line(24);
+        OVIMG_WriteScanline(*written, line.data(), 0);
+        OVIMG_Close(std::move(written));
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(contentOf(file), pages), 1);
+        EXPECT_EQ(bool(pages.at(0).page.icc_profile), profile == srgbProfile());
+    }
+}
+
+TEST_F(ImageFilter, printsAPictureWithADamagedProfileWithoutIt)
+{
+    const std::string profile = srgbProfile(), damaged = damagedProfile();
     unsigned number = 3000;
     for (const std::string& one : {profile, damaged}) {
         const KXLOGJOB log(++number);

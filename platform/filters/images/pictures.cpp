@@ -4,13 +4,11 @@
 #include "tasks.h"
 
 #include "filters/common/job_file.h"
-#include "kxlib/colour/icc.h"
 #include "kxlib/files/membuf.h"
 #include "kxlib/items/packet.h"
 #include "kxlib/log/log.h"
 
 #include <istream>
-#include <lcms2.h>
 
 namespace {
 
@@ -19,24 +17,9 @@ std::unique_ptr<PICTUREFILE> open(const std::string& path, unsigned type)
     return turnUpright(type == JOBTYPE_TIFF ? openTiff(path) : type == JOBTYPE_JPEG ? openJpeg(path) : openPng(path));
 }
 
-// A profile may open and lack the tables that say what its colours are.
-bool canConvert(const std::vector<unsigned char>& profile)
-{
-    const cmsHPROFILE from = cmsOpenProfileFromMem(profile.data(), cmsUInt32Number(profile.size()));
-    const cmsHPROFILE lab = cmsCreateLab4Profile(nullptr);
-    const cmsHTRANSFORM transform =
-        from ? cmsCreateTransform(from, cmsFormatterForColorspaceOfProfile(from, 2, FALSE), lab, TYPE_Lab_16,
-                                  INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE)
-             : nullptr;
-    if (transform) cmsDeleteTransform(transform);
-    for (const cmsHPROFILE opened : {from, lab})
-        if (opened) cmsCloseProfile(opened);
-    return transform != nullptr;
-}
-
 void describe(PICTURE& picture, OUTPUT& output)
 {
-    if (!picture.icc_profile.empty() && !canConvert(picture.icc_profile)) {
+    if (!picture.icc_profile.empty() && !isUsableProfile(picture.icc_profile)) {
         KXLOG(LOG_LEVEL_WARNING, "The picture's colour profile is damaged. It is printed as %s",
               scanlinebufColours(picture.format) == 3 ? "sRGB" : "if it had none");
         picture.icc_profile.clear();
