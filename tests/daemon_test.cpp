@@ -161,6 +161,16 @@ TEST(Daemon, saysWhyItCannotStart)
     }
 }
 
+TEST(Daemon, makesNoInstallationAroundAMisspeltConfiguration)
+{
+    INSTALLATION server;
+    EXPECT_EQ(server.start({"start"}).back(),
+              "<error = cannot start without the configuration: Cannot read configuration "
+              "start: No such file or directory>");
+    EXPECT_EQ(server.end(0, 20s), 10);
+    EXPECT_FALSE(fs::exists(server.root / "start"));
+}
+
 TEST(Daemon, aServerGoesOnWithoutItsClusterPortAndSaysSoButANodeDoesNot)
 {
     const std::pair<const char*, const char*> cases[] = {

@@ -232,9 +232,13 @@ void outputErrorMessage(const char* text) { outputLine("error", text); }
 
 int readConfiguration()
 {
-    if (configuration_file.empty()) configuration_file = "etc/kx.conf";
+    constexpr const char* usual = "etc/kx.conf";
+    if (configuration_file.empty()) configuration_file = usual;
     std::error_code error;
-    if (!std::filesystem::exists(configuration_file, error)) KXCreateDefaultConfigFile(configuration_file);
+    const bool is_usual =
+        std::filesystem::weakly_canonical(configuration_file, error) == std::filesystem::weakly_canonical(usual, error);
+    // Any other name was misspelt, and an installation made around it would lack all that this one has.
+    if (is_usual && !std::filesystem::exists(configuration_file, error)) KXCreateDefaultConfigFile(configuration_file);
     return KXReadConfiguration(configuration_file);
 }
 
