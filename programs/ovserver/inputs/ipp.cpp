@@ -60,7 +60,7 @@ std::optional<std::uint64_t> spoolDocument(IPPCONNECTION& connection, KXARRIVAL&
     std::array<char, 1 << 16> block;
     std::uint64_t size = 0;
     while (const std::size_t got = connection.read(block.data(), block.size())) {
-        if (!arrival.take(got)) return std::nullopt;
+        if (!arrival.take(got, got + connection.toCome())) return std::nullopt;
         if (std::fwrite(block.data(), 1, got, file.get()) != got) break;
         size += got;
     }

@@ -25,7 +25,8 @@ public:
 
     // The body of that request.
     KXCONNECTION::ARRIVINGREQUEST arrivingRequest() { return KXCONNECTION::ARRIVINGREQUEST(connection_); }
-    std::size_t read(void* to, std::size_t size);  // up to so many bytes; 0: the end, or broken()
+    std::size_t read(void* to, std::size_t size);   // up to so many bytes; 0: the end, or broken()
+    std::uint64_t toCome() const { return left_; }  // of it, as far as its sender has said
     bool readAll(void* to, std::size_t size);
     bool skipBody();  // false: broken()
     bool broken() const { return broken_; }
