@@ -34,7 +34,6 @@
 #include <unistd.h>
 
 bool safemode = false;
-bool delete_database = false;
 bool started_from_manager = false;
 
 namespace {
@@ -99,7 +98,6 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
         safemode = std::strcmp(argv[1], "-safe") == 0;
         started_from_manager = argv[argc - 1][0] != '-';
         if (started_from_manager) configuration_file = argv[argc - 1];
-        delete_database = !started_from_manager && argc > 2 && std::strcmp(argv[2], "-deletedb") == 0;
     }
     ::umask(2);
     // Each heap keeps what a page took from it. With one for every thread the daemon soon holds twice the memory that a

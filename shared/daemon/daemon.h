@@ -10,8 +10,7 @@
 
 enum : int { EXITCODE_STOPPED = 0, EXITCODE_LOCKED = 1, EXITCODE_FAILED = 10 };
 
-extern bool safemode;         // "-safe" is the first argument
-extern bool delete_database;  // "-deletedb" is the second one, and the server manager didn't start us
+extern bool safemode;  // "-safe" is the first argument
 // the last argument names a configuration file; the server manager reads our standard output
 extern bool started_from_manager;
 extern std::uint64_t serverid;  // of this installation, never 0 once it is known
