@@ -644,6 +644,27 @@ TEST(Cluster, whatANodeHasMadeWaitsForRoomOnTheServer)
     EXPECT_EQ(takePrints(master).size(), 3u);
 }
 
+TEST(Cluster, pagesWaitForRoomOnTheOnlyNode)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    master.useTestClock();
+    const SMALLDISK disk(workDirectory(node, "raster"), "300m");
+    if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
+    switchOn(node);
+    const SHORTPAUSES pauses(quarter_of_a_second);
+    master.start();
+    print(master, longDocument(3));
+    worksOnAJob(node);
+    disk.fill();
+    EXPECT_TRUE(waitUntil([&] {
+        return std::ranges::any_of(jobsIn(master, QUEUE_IMAGE), [](const KXJOB& job) {
+            return job.waits_for.starts_with("room on the disk of node");
+        });
+    }));
+    std::filesystem::remove(disk.otherData());
+    EXPECT_EQ(takePrints(master).size(), 3u);
+}
+
 TEST(Cluster, aServerThatIsKilledWhileItsNodeDeliversKeepsNoUnknownFiles)
 {
     INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));

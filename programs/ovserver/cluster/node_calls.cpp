@@ -208,9 +208,11 @@ int NODECALLS::jobFailed(KXRPC& node)
     unsigned id = 0, why = 0;
     if (node.ReadULong(id)) return -1;
     if (id == started_id_) report_.failed = true;
-    if (node.ReadULong(why) == 0)
+    if (node.ReadULong(why) == 0) {
+        report_.lacks_room = why == FAILURE_NO_ROOM;
         for (const KXFAILURECAUSE cause : {FAILURE_OF_PAGE, FAILURE_OF_DOCUMENT})
             if (why == cause) KXNoteFailureCause(cause);
+    }
     return node.WriteRPC(RPC_OK);
 }
 

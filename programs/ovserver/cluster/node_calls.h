@@ -31,6 +31,7 @@ public:
     struct REPORT {
         bool done = false;
         bool failed = false, cancelled = false;
+        bool lacks_room = false;     // on the node's disk, which is why it has failed
         bool node_stops = false;     // in good order, and the job is still to be done
         bool other_fonts = false;    // than the page in work needs
         std::vector<KXJOB> results;  // every path in them is a file of the job, or one that the node has sent

@@ -76,7 +76,7 @@ public:
         if (node_to_blame) passOverNode(gone);
         if (given_up || outcome == DONE) forgetFirstTry(job_.queue, started_id_);
         if (given_up) waitAgain();
-        else if (outcome == FAILED) failOnNode();
+        else if (outcome == FAILED || outcome == NODE_FULL) failOnNode(outcome == NODE_FULL);
         else if (outcome == LOST) lose(lost_text);
         else if (outcome == IDLE) loseToIdleNode();
         else if (outcome == NO_ROOM) waitForRoom();
@@ -90,8 +90,9 @@ public:
 
 private:
     // UNFIT: the node lacks what this job needs, and is as good as any for others. STOPPED: it was switched off.
-    // IDLE: it answers, but doesn't work. NO_ROOM: the disk here didn't take what the node had made.
-    enum OUTCOME { UNREACHABLE, REFUSED, UNFIT, STOPPED, LOST, IDLE, NO_ROOM, FAILED, DONE };
+    // IDLE: it answers, but doesn't work. NO_ROOM: the disk here didn't take what the node had made. NODE_FULL: the
+    // node's own disk didn't.
+    enum OUTCOME { UNREACHABLE, REFUSED, UNFIT, STOPPED, LOST, IDLE, NO_ROOM, NODE_FULL, FAILED, DONE };
 
     bool isRender() const { return job_.queue == QUEUE_RENDER; }
     const char* nodeName() const { return nodeNameOf(product_).c_str(); }
@@ -133,7 +134,7 @@ private:
             noteUseOfSystemFonts(job_);
             return lacks(pageNeedsOf(job_), system_fonts);
         }
-        if (report.done && !report.cancelled) return report.failed ? FAILED : DONE;
+        if (report.done && !report.cancelled) return !report.failed ? DONE : report.lacks_room ? NODE_FULL : FAILED;
         return state_ == NODEWATCH::SILENT ? UNREACHABLE : state_ == NODEWATCH::STANDS_STILL ? IDLE : LOST;
     }
 
@@ -249,14 +250,20 @@ private:
         waitAgain();
     }
 
-    // The node may lack what the step needs, so the job has failed only when another machine fails it, too.
-    void failOnNode()
+    // The node may lack what the step needs, so the job has failed only when another machine fails it, too. Without one
+    // it waits for room on the node.
+    void failOnNode(bool node_is_full)
     {
         KXLOG(LOG_LEVEL_ERROR, isRender() ? "Job %s failed to render on node %s" : "Job %s failed to image on node %s",
               job_.name.c_str(), nodeName());
-        if (tryJobElsewhere(*node_, job_) != OTHERS::CAN_TRY) return failPage();
-        restNode("job " + job_.name + (isRender() ? " failed to render" : " failed to image"));
-        KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on another machine", job_.name.c_str());
+        const bool others_can_try = tryJobElsewhere(*node_, job_) == OTHERS::CAN_TRY;
+        if (!others_can_try && !node_is_full) return failPage();
+        restNode("job " + job_.name +
+                 (node_is_full ? " filled its disk"
+                  : isRender() ? " failed to render"
+                               : " failed to image"));
+        if (others_can_try) KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on another machine", job_.name.c_str());
+        else job_.waits_for = "room on the disk of node " + std::string(nodeName());
         waitAgain();
     }
 
