@@ -227,6 +227,7 @@ TEST(Ipp, refusesWhatItCannotTake)
         {"cut inside an attribute", post("/P", job.substr(0, 30)), {NO_ANSWER}},
         {"cancel", post("/P", ippRequest(8, "")), {0x0501}},
         {"the document breaks off", postHead("/P", 5000) + job + "data", {REFUSED}},
+        {"it will be larger than the disk", postHead("/P", std::uint64_t{1} << 60) + job + "data", {REFUSED}},
         {"a chunk without a size", chunked + chunk(job + "data") + "-5\r\n", {REFUSED}},
         {"the last chunk is missing", chunked + chunk(job + "data"), {REFUSED}},
         {"another type", postHead("/P", 1 << 20, "application/ipp; x=y") + plot(1 << 20), {REFUSED}},
@@ -242,6 +243,8 @@ TEST(Ipp, refusesWhatItCannotTake)
             EXPECT_EQ(answer.find("<b>"), answer.npos) << c.what;
         }
     }
+    EXPECT_NE(shop.log().find("A document from 127.0.0.1 is refused"), std::string::npos)
+        << "before all of it has come";
     const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, 1);
     ASSERT_EQ(jobs.size(), 1u) << shop.log();
     EXPECT_EQ(shop.documentOf(jobs[0]), "first second");
