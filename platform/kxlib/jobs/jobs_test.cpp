@@ -5,6 +5,7 @@
 #include "kxlib/jobs/standstill.h"
 #include "kxlib/jobs/testing/jobs_fixture.h"
 #include "kxlib/log/log.h"
+#include "kxlib/store/setups.h"
 
 #include <array>
 #include <atomic>
@@ -87,7 +88,7 @@ TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
     for (const auto& p : printers) {
         const auto printer = KXPutNewDBFile<TYPE_PRINTER>("printer", {.flags = p.enabled ? PRINTER_ENABLED : 0u});
         const auto pagesetup = KXPutNewDBFile<TYPE_PAGESETUP>(
-            "set-up", {.printer_key = printer->key, .job_flags2 = 1u << pool.members.size()});
+            "set-up", {.printer_key = printer->key, .job_flags2 = 0x11u << pool.members.size()});
         pool.members.push_back({.key = pagesetup->key});
         if (!p.answers) silent.insert(printer->id);
         for (int i = 0; i < p.jobs; ++i) {
@@ -99,13 +100,13 @@ TEST_F(Jobs, ofAPoolGoToThePrinterWithTheLeastToDo)
     }
     KXJOB job = jobIn(QUEUE_SPOOL, 99, JOBSTATUS_ACTIVE);
     job.pagesetup_key = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("pool", pool)->key;
-    job.flags2 = 1;  // it comes in as for the first one
+    job.flags2 = 1 | KXGetJobFlags2ForPagesetup(job.pagesetup_key);  // its sender wants what the first one does, too
     KXJobAddToQueue(job);
     KXJobPassOverPrinters(silent);
     KXJobPushNextQueue(99);
     const auto sent = KXJobFindByJobIDReadonly(99);
     EXPECT_EQ(sent->pagesetup_key, pool.members[3].key);
-    EXPECT_EQ(sent->flags2, 1u << 3) << "it prints as that one does";
+    EXPECT_EQ(sent->flags2, 1 | 0x11u << 3) << "as its sender wants it and that one does";
     KXJobPassOverPrinters({});
 }
 

@@ -96,10 +96,7 @@ KXQUEUE jobqueue::alongRoute(const KXJOB& job, std::optional<KXJOB>& record)
                 // A media set-up that somebody has chosen for the job may not fit the others.
                 if (!job.media_key.isSet()) changed().pool_key = job.pagesetup_key;
                 changed().pagesetup_key = member;
-                // The flags that it came with are those of the pool's first member.
-                changed().flags &= ~KXGetJobFlagsForPagesetup(job.pagesetup_key);
                 changed().flags |= KXGetJobFlagsForPagesetup(member);
-                changed().flags2 &= ~KXGetJobFlags2ForPagesetup(job.pagesetup_key);
                 changed().flags2 |= KXGetJobFlags2ForPagesetup(member);
             }
     const bool is_imaged = job.queue == QUEUE_IMAGE || job.queue == QUEUE_ASSET;

@@ -64,13 +64,7 @@ int mergeMedia(PAGESETUP& copy, const MEDIASETUP& media)
     return 0;
 }
 
-// Of a pool, its first member.
-PAGESETUP chosenPagesetup(KXKEY_ELEMENT key)
-{
-    if (const auto pool = KXGetDBFileUsingKey(KXKEYTO<TYPE_PAGESETUPPOOL>(key)); pool && !pool->members.empty())
-        key = pool->members.front().key;
-    return KXGetDBFileUsingKey(KXKEYTO<TYPE_PAGESETUP>(key)).value_or(PAGESETUP{});
-}
+PAGESETUP storedPagesetup(KXKEYTO<TYPE_PAGESETUP> key) { return KXGetDBFileUsingKey(key).value_or(PAGESETUP{}); }
 
 }  // namespace
 
@@ -129,8 +123,7 @@ int loadJobticketIntoKXJOB(KXJOB& job)
     KXKEYTO<TYPE_JOBTICKET> key = job.jobticket_key;
     if (!key.isSet() && job.pagesetup) key = job.pagesetup->jobticket_key;
     // A job for a pool gets its ticket once it has been given to a member.
-    else if (!key.isSet() && findPagesetupRef(job.pagesetup_key))
-        key = chosenPagesetup(job.pagesetup_key).jobticket_key;
+    else if (!key.isSet()) key = storedPagesetup(job.pagesetup_key).jobticket_key;
     if (!key.isSet()) return 0;
     auto ticket = getJobticketUsingKey(key);
     if (!ticket) return -1;
@@ -176,9 +169,14 @@ void unloadJobticketFromPagesetup(PAGESETUP& pagesetup)
     copyTicketOptions(empty, pagesetup);
 }
 
-unsigned KXGetCopiesForPagesetup(KXKEY_ELEMENT key) { return chosenPagesetup(key).copies; }
-unsigned KXGetJobFlagsForPagesetup(KXKEY_ELEMENT key) { return chosenPagesetup(key).job_flags; }
-unsigned KXGetJobFlags2ForPagesetup(KXKEY_ELEMENT key) { return chosenPagesetup(key).job_flags2; }
+unsigned KXGetCopiesForPagesetup(KXKEY_ELEMENT key)
+{
+    if (const auto pool = KXGetDBFileUsingKey(KXKEYTO<TYPE_PAGESETUPPOOL>(key)); pool && !pool->members.empty())
+        key = pool->members.front().key;
+    return storedPagesetup(key).copies;
+}
+unsigned KXGetJobFlagsForPagesetup(KXKEY_ELEMENT key) { return storedPagesetup(key).job_flags; }
+unsigned KXGetJobFlags2ForPagesetup(KXKEY_ELEMENT key) { return storedPagesetup(key).job_flags2; }
 
 int extractPrinterConfigFromPrinterid(int printer_id, const std::function<int(KXKEYTO<TYPE_USERGUI>)>& decode)
 {

@@ -28,7 +28,8 @@ MEDIASETUP createMediaFromPagesetup(const PAGESETUP& pagesetup);  // with the dr
 PAGESETUP createPagesetupFromMedia(const MEDIASETUP& media);
 void unloadJobticketFromPagesetup(PAGESETUP& pagesetup);  // gives them their defaults
 
-// What a new job takes from its page set-up, or from the first member of its pool; 0 for an unknown key.
+// What a new job takes from its page set-up; 0 for an unknown key. Of a pool, the first member gives the copies. The
+// flags come later, from the member that gets the job.
 unsigned KXGetCopiesForPagesetup(KXKEY_ELEMENT key);
 unsigned KXGetJobFlagsForPagesetup(KXKEY_ELEMENT key);
 unsigned KXGetJobFlags2ForPagesetup(KXKEY_ELEMENT key);
