@@ -415,15 +415,22 @@ TEST_F(Printers, anEarlierContentOfAPaperDoesNotBringItsSheetBack)
 TEST_F(Printers, aFailedJobIsCuredByMendingWhatItLacked)
 {
     const ADDEDPRINTER printer(server, "heron", {.resolution = "8"});
-    server.client("set media " + printer.name + " colourspace=11");
-    EXPECT_THAT(printer.printDocument().messages, HasSubstr("needs an output profile of your own"));
-    std::string id = idOf(QUEUE_RENDER, JOBSTATUS_FAILED);
-    server.client("set media " + printer.name + " colourspace=2");
-    server.client("set pagesetup " + printer.name + " trim=on crop_left=0.5");  // is cut off while it is drawn
-    server.client("release " + id);
-    EXPECT_TRUE(getsDone(id));
-    EXPECT_THAT(server.client("job " + id),
-                testing::AllOf(HasSubstr(" 12.7 x 25.4 mm"), testing::Not(HasSubstr("Messages"))));
+    std::string id;
+    for (const auto& [target, why] :
+         {std::pair{"off", "needs an output profile of your own"}, {"on", "Submitted ICC target has 4 channels"}}) {
+        server.client("set media " + printer.name + " colourspace=11");
+        server.client("set pagesetup " + printer.name + " trim=off crop_left=0 profile_target=" + target);
+        EXPECT_THAT(printer.printDocument().messages, HasSubstr(why));
+        id = idOf(QUEUE_RENDER, JOBSTATUS_FAILED);
+        server.client("set media " + printer.name + " colourspace=2");
+        // The crop is cut off while the page is drawn.
+        server.client("set pagesetup " + printer.name + " trim=on crop_left=0.5 profile_target=off");
+        server.client("release " + id);
+        EXPECT_TRUE(getsDone(id));
+        EXPECT_THAT(server.client("job " + id),
+                    testing::AllOf(HasSubstr(" 12.7 x 25.4 mm"), testing::Not(HasSubstr("Messages"))));
+        EXPECT_EQ(jobsIn(server, QUEUE_DONE).back().flags & JOB_ICC_TARGET, 0u) << why;
+    }
 
     server.drop(printer.name, "flag#media=Silk.ps", ADDEDPRINTER::small_page);
     id = idOf(QUEUE_SPOOL, JOBSTATUS_FAILED);

@@ -362,6 +362,8 @@ void renewTicket(KXJOB& job)
 // A set-up that was mended meanwhile counts, unless the page is rendered already.
 void renewSetups(KXJOB& job)
 {
+    if (job.pagesetup)
+        job.flags = (job.flags & ~job.pagesetup->job_flags) | KXGetJobFlagsForPagesetup(job.pagesetup_key);
     job.pagesetup.reset();
     job.media.reset();
     renewTicket(job);
@@ -410,7 +412,10 @@ REPLY setJobStatus(REQUEST& request)
         KXJOB renewed = *failed;
         renewSetups(renewed);
         if (isForFormerDriver(*failed)) for_former_driver.push_back(id);
-        else if (failed->queue == QUEUE_RENDER) drawAnew(*failed, renewed);
+        else if (failed->queue == QUEUE_RENDER) {
+            KXJobUpdate(id, renewSetups);  // before it loses the former page set-up, whose flags go
+            drawAnew(*failed, renewed);
+        }
     }
     for (const auto& [id, why] : renderAgain(for_former_driver)) left[id] = why;
     for (const unsigned id : for_former_driver) changing.erase(id);
