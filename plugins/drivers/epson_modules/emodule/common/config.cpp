@@ -64,6 +64,13 @@ void matchSheetSize(const MODEL& model, SETTINGS& settings)
     }
 }
 
+// It is off where somebody has switched it off. In options without the flag it was off from the beginning: they were
+// stored before the printer could tell pages apart that are in its own colours already.
+bool managesColours(const USERGUIGADGET* option)
+{
+    return !option || option->value != 0 || !(option->flags & GADGET_MAINTAINED);
+}
+
 // What clients see
 
 std::vector<std::string> paperModeNames(const MODEL& model)
@@ -139,6 +146,8 @@ bool updateAbwpBlock(const MODEL& model, OPTIONEDITOR& editor, const PRINTMODE& 
 PRINTER_CONFIG extractPrinterConfigFromUsergui(const MODEL& model, const USEROPTIONS& options)
 {
     SETTINGS settings = decodeOptions(options, model.options);
+    const unsigned colour_management = optionId(model.options, PRINTER_COLOUR_MANAGEMENT);
+    settings.set(PRINTER_COLOUR_MANAGEMENT, managesColours(KXUserGuiFindGadget(colour_management, options)));
     if (!optionOf(model.options, THICKNESS)) settings.set(THICKNESS, DEFAULT_THICKNESS);
     if (!optionOf(model.options, ABWP_GAMMA)) settings.set(ABWP_GAMMA, DEFAULT_GAMMA);
     if (model.matches_sheet_sizes) matchSheetSize(model, settings);
@@ -173,6 +182,11 @@ SHEETSIZE chosenSheet(const MODEL& model, const SETTINGS& settings)
 
 int updateUSERGUI(const MODEL& model, USERGUI& options)
 {
+    const unsigned colour_management = optionId(model.options, PRINTER_COLOUR_MANAGEMENT);
+    if (USERGUIGADGET* const option = KXUserGuiFindGadget(colour_management, &options)) {
+        option->value = managesColours(option);
+        option->flags |= GADGET_MAINTAINED;
+    }
     int position = int(options.gadgets.size());
     OPTIONEDITOR editor(options, position);
     const auto current = [&] { return extractPrinterConfigFromUsergui(model, &options); };

@@ -172,6 +172,25 @@ TEST_F(EmodulePrinting, theJobDecidesNameAddressSkipAndMeasuring)
     }
 }
 
+TEST_F(EmodulePrinting, coloursAreConvertedThoughAnEarlierVersionHadThatOff)
+{
+    const DRIVER driver(P700);
+    constexpr unsigned COLOUR_MANAGEMENT = 1;
+    USERGUI options = ENTRY(driver, OutputDriverGetCustomData)(0).value();
+    USERGUIGADGET& earlier = *KXUserGuiFindGadget(COLOUR_MANAGEMENT, &options);
+    earlier.value = 0;
+    earlier.flags = 0;
+    const auto print = [&] {
+        const auto store = [&](USERGUI& stored) { stored = options; };
+        return printPage(driver, pagesetupWith(driver, store, CS_RGB), {}, WIDTH, HEIGHT);
+    };
+    expectFields(print(), "page.colour=6");
+    change(driver, options, {{2, 1}});
+    expectFields(print(), "page.colour=6");
+    change(driver, options, {{COLOUR_MANAGEMENT, 0}});
+    expectFields(print(), "page.colour=4");
+}
+
 TEST_F(EmodulePrinting, theLastBandIsWholeOnlyForEscP3)
 {
     const DRIVER driver(P9500);
