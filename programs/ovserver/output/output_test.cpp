@@ -122,6 +122,7 @@ TEST_F(Output, aPrinterThatIsSwitchedOffEndsTheCopyInWork)
     std::ofstream("page") << "page";
     KXJOB job{.id = 6, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT, .copies = 3, .printer_id = printer_id};
     job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = "page", .size = 4}}}};
+    job_stats_on_static = true;
     ASSERT_EQ(KXJobAddToQueue(job), 0);
     ASSERT_EQ(KXInitialiseOutputs(), 0);
     ABORTFLAG never = 0;
@@ -132,8 +133,10 @@ TEST_F(Output, aPrinterThatIsSwitchedOffEndsTheCopyInWork)
     KXPutDBFileUsingId<TYPE_PRINTER>(printer_id, printer);
     KX_closesocket(peer->socket);
     EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(6)->status == JOBSTATUS_WAITING; }));
+    job_stats_on_static = false;
     EXPECT_EQ(KXJobFindByJobIDReadonly(6)->copies_printed, 1u);
     EXPECT_EQ(KXJobFindByJobIDReadonly(6)->queue, QUEUE_PRINT);
+    EXPECT_EQ(listedCopies(), "1") << "whatever becomes of the others";
 }
 
 // It may be out of paper and go on in an hour, or have broken down: whoever switches it off knows.

@@ -121,13 +121,13 @@ bool isSwitchedOn(int printer_id)
     return printer && printer->flags & PRINTER_ENABLED;
 }
 
-// A copy is in the list of prints as soon as it is out, whatever becomes of the job. After a kill it may lack the last.
+// When its printer leaves a job, its copies are in the list of prints, whatever becomes of the job. What a kill has
+// kept from the list comes with the next ones.
 void listPrintedCopies(KXJOB& job)
 {
     if (job.copies_printed <= job.copies_listed) return;
-    const std::int64_t before = std::max(job.submit_time, job.done_time);
     job.done_time = std::time(nullptr);
-    job.print_time = static_cast<int>(job.done_time - before);
+    job.print_time = static_cast<int>(job.done_time - job.submit_time);
     if (job_stats_on_static) insertJobStats(job);
     job.copies_listed = job.copies_printed;
     KXJobUpdate(job.id, [listed = job.copies_listed](KXJOB& queued) { queued.copies_listed = listed; });
@@ -201,7 +201,7 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
         const bool gone = KXJobUpdate(job.id, printed) != 0;
         if (log_printed_jobs_enabled) logPrintedCopy(printer_id, job, copies);
         if (const auto use = insertMediaUse(job)) notifyMediaUse(mediaKeyOfJob(job), use->before, use->after);
-        listPrintedCopies(job);
+        job.done_time = std::time(nullptr);  // which the record of its chart tells
         judgeChart(printer_id, job);
         if (gone) return LEFT;
     }
@@ -273,8 +273,8 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
     });
 
     const unsigned printed_before = job.copies_printed;
-    listPrintedCopies(job);
     const OUTCOME outcome = deliverWithNews(printer_id, printer, job, abort);
+    listPrintedCopies(job);
     if (job.pool_key.isSet()) KXJobUpdate(id, [&](KXJOB& queued) { queued.pool_key = job.pool_key; });
     else keepDocumentTogether(job);
     if (job.copies_printed > printed_before) tries.refused = 0;

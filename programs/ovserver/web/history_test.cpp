@@ -95,20 +95,15 @@ TEST_F(History, newColumnsGetNeutralValuesAndAFailedRebuildLosesNothing)
 TEST_F(History, listsWhatEachPrinterHasPrintedOfEachCustomersPage)
 {
     const auto setup = [&](unsigned number) { return std::next(pagesetups.begin(), number)->second; };
-    constexpr std::int64_t day = 86400;
-    const auto print = [](KXJOB& job, unsigned copies, std::int64_t on_day = 3) {
-        job.done_time = on_day * day;
-        job.copies_printed += copies;
-        insertJobStats(job);
-        job.copies_listed = job.copies_printed;
-    };
     const RIPJOBPAGE ink{.type = PAGE_RENDERED_INK, .colours = {{.ink_usage = 0.5}}};
     KXJOB job{.name = "poster", .id = 12, .pagesetup_key = setup(0)};
     job.output_pages = {{.height = 300, .y_resolution = 100, .type = PAGE_PRINT}, ink};
-    for (const unsigned copies : {40, 2}) print(job, copies);
+    job.copies_printed = 42;
+    insertJobStats(job);
     job.pagesetup_key = setup(1);  // it was moved
-    for (const unsigned copies : {3, 4}) print(job, copies);
-    print(job, 5, 5);
+    job.copies_listed = 42;
+    job.copies_printed = 49;
+    insertJobStats(job);
 
     KXJOB sheet{.name = "plan and 1 more", .id = 15, .comment = "plan, banner"};
     sheet.output_pages = {{.height = 900, .y_resolution = 100, .type = PAGE_PRINT}, ink};
@@ -121,12 +116,16 @@ TEST_F(History, listsWhatEachPrinterHasPrintedOfEachCustomersPage)
         const unsigned times = id - 12;
         sheet.output_pages.push_back(pageOnSheet(page, {.height = 300, .y_resolution = 100, .type = PAGE_NEST}, times));
     }
-    print(sheet, 1);
+    sheet.copies_printed = 1;
+    insertJobStats(sheet);
+    sheet.output_pages.push_back({.type = PAGE_NEST, .page_number = 99});
+    insertJobStats(sheet);
 
     const std::string first = pagesetups.begin()->first, second = std::next(pagesetups.begin())->first;
     EXPECT_EQ(sql("jobstats.db", "select jobid,jobname,uid,pagesetup,copies_printed,height,inkweight from jobstats"),
-              "12|poster|0|" + first + "|42|3.0|21.0\n12|poster|0|" + second + "|7|3.0|3.5\n12|poster|0|" + second +
-                  "|5|3.0|2.5\n13|plan|13|" + first + "|1|3.0|0.5\n14|banner|14|" + second + "|2|3.0|1.0\n");
+              "12|poster|0|" + first + "|42|3.0|21.0\n12|poster|0|" + second + "|7|3.0|3.5\n13|plan|13|" + first +
+                  "|1|3.0|0.5\n14|banner|14|" + second + "|2|3.0|1.0\n15|plan and 1 more|0|NULL|1|9.0|0.5\n")
+        << "the last one's pages were cancelled with it";
 }
 
 TEST_F(History, writesLaterWhatFindsNoPlace)

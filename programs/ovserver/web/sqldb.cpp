@@ -183,9 +183,9 @@ bool SqlDB::insert(SQLROW row)
         columns.push_back(field.column);
         places.push_back("?");
     }
-    SQLSTATEMENT statement = database_.prepare(("insert or replace into " + std::string(table_.name) + '(' +
-                                                joined(columns) + ") values(" + joined(places) + ')')
-                                                   .c_str());
+    SQLSTATEMENT statement = database_.prepare(
+        ("insert into " + std::string(table_.name) + '(' + joined(columns) + ") values(" + joined(places) + ')')
+            .c_str());
     std::vector<std::string> texts(fields.size());  // SQLite reads them until the statement has run
     for (std::size_t i = 0; i < fields.size(); ++i)
         std::visit(

@@ -49,7 +49,7 @@ public:
     // used as far as its columns go; the next call tries again. False, after logging: there is no table.
     bool open();
 
-    // One that names the id of a stored row replaces it. False: see error()
+    // False: see error()
     bool insert(SQLROW row);
     // All that the steps do, or nothing when they answer false or it can't be written. The error, else an empty text.
     std::string change(const std::function<bool()>& steps);

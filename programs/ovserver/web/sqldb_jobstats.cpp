@@ -71,87 +71,65 @@ double inkOfCopy(const KXJOB& job)  // grams
     return grams;
 }
 
-// Copies that aren't listed yet, of a whole job or of a page on a shared sheet.
-struct PRINTED {
-    KXJOB job;
-    RIPJOBPAGE size;  // of one copy
-    unsigned copies = 0;
-    JOBNAMES names = {};
-};
+// `size` is that of one copy.
+SQLROW rowOf(const KXJOB& job, const RIPJOBPAGE& size, unsigned copies)
+{
+    const JOBNAMES names = namesForJob(job);
+    return {job.ownership,
+            {{"jobid", job.id},
+             {"jobname", job.name},
+             {"submit_time", job.submit_time},
+             {"receive_time", job.receive_time},
+             {"process_time", job.process_time},
+             {"done_time", job.done_time},
+             {"size", static_cast<std::int64_t>(job.size)},
+             {"image_time", job.image_time},
+             {"render_time", job.render_time},
+             {"print_time", job.print_time},
+             {"copies_printed", copies},
+             {"pagesetup", textOrNull(names.pagesetup)},
+             {"media", textOrNull(names.media)},
+             {"jobticket", jobticketName(job)},
+             {"output", textOrNull(names.output)},
+             {"wres", size.x_resolution},
+             {"hres", size.y_resolution},
+             {"width", inches(size.width, size.x_resolution)},
+             {"height", inches(size.height, size.y_resolution)},
+             {"inkweight", inkOfCopy(job) * copies},
+             {"comment", textOrNull(job.comment)},
+             {"jobpk", packJob(job)}}};
+}
 
-// Each page on a sheet may be another customer's.
-std::vector<PRINTED> newCopiesOf(const KXJOB& job)
+// For the copies that aren't listed yet. Each page on a sheet may be another customer's, and has a row of its own.
+std::vector<SQLROW> newRowsOf(const KXJOB& job)
 {
     const unsigned copies = job.copies_printed - job.copies_listed;
-    const RIPJOBPAGE& whole = finishedPage(job);
+    RIPJOBPAGE whole = finishedPage(job);
+    whole.height *= sidesOf(job);  // they lie one behind the other
     const auto isEntry = [](const RIPJOBPAGE& page) { return page.type == PAGE_NEST && page.files.empty(); };
     double length = 0;
     for (const RIPJOBPAGE& entry : job.output_pages) length += isEntry(entry) ? entry.height : 0;
-    std::vector<PRINTED> pages;
+    std::vector<SQLROW> rows;
     for (const RIPJOBPAGE& entry : job.output_pages) {
         if (!isEntry(entry)) continue;
         const auto source = KXJobFindByJobIDReadonly(entry.page_number);
+        if (!source) return {rowOf(job, whole, copies)};  // it was cancelled with its sheet
         const unsigned times = timesOnSheet(entry);
-        PRINTED& page = pages.emplace_back(PRINTED{source ? *source : job, entry, copies * times});
-        page.size.height /= times;
-        page.size.x_resolution = whole.x_resolution;
-        page.size.y_resolution = whole.y_resolution;
-        page.job.submit_time = job.submit_time;
-        page.job.done_time = job.done_time;
-        page.job.print_time = static_cast<int>(job.print_time * entry.height / length);
-        page.job.comment = job.comment;
-        page.job.printer_id = job.printer_id;  // further copies of it may have been moved meanwhile
-        page.job.media_key = mediaKeyOfJob(job);
+        RIPJOBPAGE size = entry;
+        size.height /= times;
+        size.x_resolution = whole.x_resolution;
+        size.y_resolution = whole.y_resolution;
+        KXJOB page = *source;
+        page.submit_time = job.submit_time;
+        page.done_time = job.done_time;
+        page.print_time = static_cast<int>(job.print_time * entry.height / length);
+        page.comment = job.comment;
+        page.printer_id = job.printer_id;  // further copies of it may have been moved meanwhile
+        page.media_key = mediaKeyOfJob(job);
+        rows.push_back(rowOf(page, size, copies * times));
     }
-    if (!pages.empty()) return pages;
-    pages.push_back({job, whole, copies});
-    pages[0].size.height *= sidesOf(job);  // they lie one behind the other
-    return pages;
-}
-
-// Into the row that the day has for them, so that many copies are one row, and a month that is over stays as it is.
-bool list(SqlDB& history, const PRINTED& printed)
-{
-    const KXJOB& job = printed.job;
-    const JOBNAMES& names = printed.names;
-    const RIPJOBPAGE& size = printed.size;
-    const double height = inches(size.height, size.y_resolution);
-    SQLSTATEMENT today = history.select(
-        "id,copies_printed,print_time",
-        "done_time>=cast(strftime('%s',?,'unixepoch','localtime','start of day','utc') as integer) and jobid=? and "
-        "height=? and ifnull(output,'')=? and ifnull(pagesetup,'')=? and ifnull(media,'')=?");
-    std::int64_t id = 0, copies = printed.copies, print_time = job.print_time;
-    if (today.with(job.done_time, job.id, height, names.output, names.pagesetup, names.media).row()) {
-        id = today.number(0);
-        copies += today.number(1);
-        print_time += today.number(2);
-    }
-    today.reset();
-    SQLROW row{job.ownership,
-               {{"jobid", job.id},
-                {"jobname", job.name},
-                {"submit_time", job.submit_time},
-                {"receive_time", job.receive_time},
-                {"process_time", job.process_time},
-                {"done_time", job.done_time},
-                {"size", static_cast<std::int64_t>(job.size)},
-                {"image_time", job.image_time},
-                {"render_time", job.render_time},
-                {"print_time", print_time},
-                {"copies_printed", copies},
-                {"pagesetup", textOrNull(names.pagesetup)},
-                {"media", textOrNull(names.media)},
-                {"jobticket", jobticketName(job)},
-                {"output", textOrNull(names.output)},
-                {"wres", size.x_resolution},
-                {"hres", size.y_resolution},
-                {"width", inches(size.width, size.x_resolution)},
-                {"height", height},
-                {"inkweight", inkOfCopy(job) * static_cast<double>(copies)},
-                {"comment", textOrNull(job.comment)},
-                {"jobpk", packJob(job)}}};
-    if (id) row.fields.emplace_back("id", id);
-    return history.insert(std::move(row));
+    if (rows.empty()) rows.push_back(rowOf(job, whole, copies));
+    return rows;
 }
 
 }  // namespace
@@ -217,11 +195,9 @@ SQLSTATEMENT JobStatsDB::selectJobStats(const std::vector<std::string>& columns,
 
 void insertJobStats(const KXJOB& job)
 {
-    std::vector<PRINTED> pages = newCopiesOf(job);
-    for (PRINTED& page : pages) page.names = namesForJob(page.job);
     writeHistory(job_table, "jobstats for jobid \"" + std::to_string(job.id) + '"',
-                 [pages = std::move(pages)](SqlDB& history) {
-                     return std::ranges::all_of(pages, [&](const PRINTED& page) { return list(history, page); });
+                 [rows = newRowsOf(job)](SqlDB& history) {
+                     return std::ranges::all_of(rows, [&](const SQLROW& row) { return history.insert(row); });
                  });
 }
 

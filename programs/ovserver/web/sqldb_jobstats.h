@@ -1,6 +1,6 @@
 #pragma once
-// What was printed: a row for what a printer has printed of a job in a day, and on a shared sheet of each of its pages.
-// It is there with the first copy and counts the others as they come out. And the length of media that each copy took.
+// What was printed: a row for the copies that a printer has printed of a job before it left it, and on a shared sheet
+// for those of each page. And the length of media that each copy took.
 
 #include "kxlib/items/job.h"
 #include "programs/ovserver/web/sqldb.h"
