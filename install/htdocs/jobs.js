@@ -18,7 +18,7 @@ async function show() {
     download.href = `api/jobstats.${download.textContent}?${period}`;
     download.download = `jobs${link(month).replace("#", "-")}.${download.textContent}`;
   }
-  const columns = "done_time,jobname,output,media,width,height,copies_printed,inkweight,print_time";
+  const columns = "jobid,done_time,jobname,output,media,width,height,copies_printed,inkweight,print_time";
   const hash = location.hash;
   const jobs = await fetch(`api/jobstats.json?${period}&units=cm&columns=${columns}`)
     .then(answer => answer.json()).then(report => report.data.reverse()).catch(() => null);
@@ -36,7 +36,7 @@ function list(jobs) {
   byId("jobs").hidden = byId("totals").hidden = byId("downloads").hidden = !jobs?.length;
   if (!jobs) return;
   const sum = value => jobs.reduce((total, job) => total + value(job), 0);
-  showTotals([[number(jobs.length, 0), "jobs"], [number(sum(job => job.width * job.height * job.copies_printed) / 1e4, 1), "m² printed"],
+  showTotals([[number(new Set(jobs.map(job => job.jobid)).size, 0), "jobs"], [number(sum(job => job.width * job.height * job.copies_printed) / 1e4, 1), "m² printed"],
               [number(sum(job => job.inkweight), 1), "g of ink"], [duration(sum(job => job.print_time)), "printing time"]]);
   byId("jobs").querySelector("tbody").replaceChildren(...jobs.slice(0, mostRows).map(job => {
     const finished = new Date(job.done_time * 1000).toLocaleString(undefined, {day: "numeric", month: "short", hour: "numeric", minute: "2-digit"});
