@@ -123,12 +123,12 @@ bool isSwitchedOn(int printer_id)
 
 // When its printer leaves a job, its copies are in the list of prints, whatever becomes of the job. What a kill has
 // kept from the list comes with the next ones.
-void listPrintedCopies(KXJOB& job)
+void listPrintedCopies(KXJOB& job, const SHEETPAGES& pages)
 {
     if (job.copies_printed <= job.copies_listed) return;
     job.done_time = std::time(nullptr);
     job.print_time = static_cast<int>(job.done_time - job.submit_time);
-    if (job_stats_on_static) insertJobStats(job);
+    if (job_stats_on_static) insertJobStats(job, pages);
     job.copies_listed = job.copies_printed;
     KXJobUpdate(job.id, [listed = job.copies_listed](KXJOB& queued) { queued.copies_listed = listed; });
     KXSyncJobs();  // or a power cut would list them twice
@@ -273,8 +273,9 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
     });
 
     const unsigned printed_before = job.copies_printed;
+    const SHEETPAGES pages = pagesOfSheet(job);
     const OUTCOME outcome = deliverWithNews(printer_id, printer, job, abort);
-    listPrintedCopies(job);
+    listPrintedCopies(job, pages);
     if (job.pool_key.isSet()) KXJobUpdate(id, [&](KXJOB& queued) { queued.pool_key = job.pool_key; });
     else keepDocumentTogether(job);
     if (job.copies_printed > printed_before) tries.refused = 0;

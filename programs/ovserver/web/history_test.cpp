@@ -117,15 +117,17 @@ TEST_F(History, listsWhatEachPrinterHasPrintedOfEachCustomersPage)
         sheet.output_pages.push_back(pageOnSheet(page, {.height = 300, .y_resolution = 100, .type = PAGE_NEST}, times));
     }
     sheet.copies_printed = 1;
-    insertJobStats(sheet);
+    const SHEETPAGES pages = pagesOfSheet(sheet);
+    KXJobUpdate(13, [&](KXJOB& further_copies) { further_copies.pagesetup_key = setup(1); });  // they were moved
+    insertJobStats(sheet, pages);
     sheet.output_pages.push_back({.type = PAGE_NEST, .page_number = 99});
-    insertJobStats(sheet);
+    insertJobStats(sheet, pagesOfSheet(sheet));
 
     const std::string first = pagesetups.begin()->first, second = std::next(pagesetups.begin())->first;
     EXPECT_EQ(sql("jobstats.db", "select jobid,jobname,uid,pagesetup,copies_printed,height,inkweight from jobstats"),
               "12|poster|0|" + first + "|42|3.0|21.0\n12|poster|0|" + second + "|7|3.0|3.5\n13|plan|13|" + first +
                   "|1|3.0|0.5\n14|banner|14|" + second + "|2|3.0|1.0\n15|plan and 1 more|0|NULL|1|9.0|0.5\n")
-        << "the last one's pages were cancelled with it";
+        << "of the last one a page was cancelled";
 }
 
 TEST_F(History, writesLaterWhatFindsNoPlace)

@@ -100,35 +100,34 @@ SQLROW rowOf(const KXJOB& job, const RIPJOBPAGE& size, unsigned copies)
              {"jobpk", packJob(job)}}};
 }
 
+bool isEntry(const RIPJOBPAGE& page) { return page.type == PAGE_NEST && page.files.empty(); }
+
 // For the copies that aren't listed yet. Each page on a sheet may be another customer's, and has a row of its own.
-std::vector<SQLROW> newRowsOf(const KXJOB& job)
+std::vector<SQLROW> newRowsOf(const KXJOB& job, const SHEETPAGES& pages)
 {
     const unsigned copies = job.copies_printed - job.copies_listed;
     RIPJOBPAGE whole = finishedPage(job);
     whole.height *= sidesOf(job);  // they lie one behind the other
-    const auto isEntry = [](const RIPJOBPAGE& page) { return page.type == PAGE_NEST && page.files.empty(); };
+    if (pages.empty()) return {rowOf(job, whole, copies)};
     double length = 0;
     for (const RIPJOBPAGE& entry : job.output_pages) length += isEntry(entry) ? entry.height : 0;
     std::vector<SQLROW> rows;
     for (const RIPJOBPAGE& entry : job.output_pages) {
         if (!isEntry(entry)) continue;
-        const auto source = KXJobFindByJobIDReadonly(entry.page_number);
-        if (!source) return {rowOf(job, whole, copies)};  // it was cancelled with its sheet
         const unsigned times = timesOnSheet(entry);
         RIPJOBPAGE size = entry;
         size.height /= times;
         size.x_resolution = whole.x_resolution;
         size.y_resolution = whole.y_resolution;
-        KXJOB page = *source;
+        KXJOB page = *pages.at(entry.page_number);
         page.submit_time = job.submit_time;
         page.done_time = job.done_time;
         page.print_time = static_cast<int>(job.print_time * entry.height / length);
         page.comment = job.comment;
-        page.printer_id = job.printer_id;  // further copies of it may have been moved meanwhile
+        page.printer_id = job.printer_id;
         page.media_key = mediaKeyOfJob(job);
         rows.push_back(rowOf(page, size, copies * times));
     }
-    if (rows.empty()) rows.push_back(rowOf(job, whole, copies));
     return rows;
 }
 
@@ -193,10 +192,18 @@ SQLSTATEMENT JobStatsDB::selectJobStats(const std::vector<std::string>& columns,
                                     " order by id");
 }
 
-void insertJobStats(const KXJOB& job)
+SHEETPAGES pagesOfSheet(const KXJOB& job)
+{
+    SHEETPAGES pages;
+    for (const RIPJOBPAGE& entry : job.output_pages)
+        if (isEntry(entry) && !(pages[entry.page_number] = KXJobFindByJobIDReadonly(entry.page_number))) return {};
+    return pages;
+}
+
+void insertJobStats(const KXJOB& job, const SHEETPAGES& pages)
 {
     writeHistory(job_table, "jobstats for jobid \"" + std::to_string(job.id) + '"',
-                 [rows = newRowsOf(job)](SqlDB& history) {
+                 [rows = newRowsOf(job, pages)](SqlDB& history) {
                      return std::ranges::all_of(rows, [&](const SQLROW& row) { return history.insert(row); });
                  });
 }

@@ -5,6 +5,9 @@
 #include "kxlib/items/job.h"
 #include "programs/ovserver/web/sqldb.h"
 
+#include <map>
+#include <memory>
+
 // Which rows a report is about. A job id or time of 0 or less doesn't restrict.
 struct JOBSTATSFILTER {
     int job_id = -1;
@@ -29,7 +32,12 @@ SQLVALUE jobticketName(const KXJOB& job);  // "Custom" for a job's own ticket, "
 // As a table keeps it, which everybody on the machine may read: without the driver's options, which may hold a PIN.
 std::vector<std::uint8_t> packJob(KXJOB job);
 
-void insertJobStats(const KXJOB& job);  // for the copies that aren't listed yet
+// The jobs of a sheet's pages, by number. Empty: the job is no such sheet, or is cancelled with a page. To be taken
+// before it is printed: meanwhile somebody may move a page's further copies to another page set-up.
+using SHEETPAGES = std::map<unsigned, std::shared_ptr<const KXJOB>>;
+SHEETPAGES pagesOfSheet(const KXJOB& job);
+
+void insertJobStats(const KXJOB& job, const SHEETPAGES& pages = {});  // for the copies that aren't listed yet
 
 // Shares of the job's media supply in percent that had been used before and after a copy.
 struct MEDIAUSE {
