@@ -7,13 +7,14 @@
 
 #include <cerrno>
 #include <cstring>
+#include <optional>
 
 namespace canon {
 
 namespace {
 
 constexpr std::chrono::seconds media_refresh_period{900};
-constexpr int most_tries = 5;  // one after the other
+constexpr std::chrono::minutes patience{5};  // with a printer that answers, but doesn't give all its papers
 
 class IvecPoller final : public PRINTERPOLLER {
 public:
@@ -41,13 +42,15 @@ public:
         const MEDIALIST list = wanted ? MEDIALIST::ASK_PRINTER : MEDIALIST::FRESH_FOR_A_DAY;
         const std::string model = model_, serial_number = serial_number_;  // which a poll in between may change
         if (ivecUpdateMediaLibrary(link, model, serial_number, list, poll_meanwhile) != 0) {
-            fruitless_tries_ = link.error ? 0 : fruitless_tries_ + 1;
-            const bool may_come = fruitless_tries_ < most_tries;  // some printers never give one of their papers
+            const auto now = std::chrono::steady_clock::now();
+            if (link.error || !fruitless_since_) fruitless_since_ = now;
+            // One that wakes up lists them soon, and some never give one of their papers.
+            const bool may_come = now - *fruitless_since_ < deviceTime(patience);
             if (wanted && may_come) ivecPutMediaRequest(address_);
             media_.restFor(may_come ? std::chrono::seconds(0) : media_refresh_period);
             return UPKEEP::FAILED;
         }
-        fruitless_tries_ = 0;
+        fruitless_since_.reset();
         media_.restFor(media_refresh_period);
         return UPKEEP::DONE;
     }
@@ -79,7 +82,7 @@ private:
     INPUTBINS bins_;
     std::string model_, serial_number_;
     CHORE media_;
-    int fruitless_tries_ = 0;  // to fetch them over a sound connection
+    std::optional<std::chrono::steady_clock::time_point> fruitless_since_;  // tries over a sound connection
 };
 
 }  // namespace

@@ -199,6 +199,24 @@ TEST_F(IvecPrinter, aPaperThatThePrinterCannotGiveKeepsNoOtherAway)
     EXPECT_EQ(storedMedia(), (Texts{"Plain Paper", "Glossy Photo"}));
 }
 
+// Whoever adds it hurries the server meanwhile.
+TEST_F(IvecPrinter, givesItsPapersAsSoonAsItHasWokenUp)
+{
+    static std::atomic<int> polls;
+    polls = 0;
+    const SHORTPAUSES pauses(100);
+    printer.is_waking_up = true;
+    const int id = storeNetworkPrinter(printer.scripted.address);
+    const auto monitor = ivecStatusMonitorCreate(
+        id, [](int, const PRINTERSTATUS&) { return ++polls; }, 330);
+    for (int wait = 0; wait < 3000 && storedMedia().empty(); ++wait) {
+        STATUSMONITOR::hurry(id);
+        if (polls > 10) printer.is_waking_up = false;
+        std::this_thread::sleep_for(10ms);
+    }
+    EXPECT_EQ(storedMedia().size(), 2u);
+}
+
 TEST_F(IvecPrinter, aUserNeedNotWaitForNewPapers)
 {
     static std::atomic<int> polls;

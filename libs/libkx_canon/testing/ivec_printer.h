@@ -6,6 +6,7 @@
 #include "tests/support/scripted_printer.h"
 
 #include <algorithm>
+#include <atomic>
 #include <sstream>
 
 namespace canon::fixture {
@@ -69,6 +70,7 @@ public:
     std::vector<MEDIUM> media{plain_paper, glossy_photo};
     std::chrono::milliseconds time_for_a_resource{0};
     std::string hangs_up_at, gives_nothing_for;  // resources, named as by takeFetched
+    std::atomic<bool> is_waking_up = false;      // it answers, but doesn't list its media yet
 
 private:
     std::string answer(const HTTPREQUEST& request)
@@ -114,7 +116,8 @@ private:
                                            element("firmver", "1.2"));
         if (question != "GetCapability media") return "";
         if (parameters.child("ivec:ReceiveData"))
-            return ivecReply("media", element("ReceiveData", element("support_data_format", formats)));
+            return ivecReply("media",
+                             element("ReceiveData", element("support_data_format", is_waking_up ? "" : formats)));
         std::string entries =
             element("papertype_info", element("visible", "OFF") + element("checksum", "1"), " id='h'");
         for (const MEDIUM& medium : media) entries += mediaEntry(medium);
