@@ -372,6 +372,13 @@ TEST_F(Printers, changesThatTheirPaperProfileDoesNotFitAreNotStored)
     server.client("set media Fine paper_profile_key=");
     for (const std::string& change : changes)
         EXPECT_THAT(server.client(change), testing::Not(HasSubstr("kxclient"))) << change;
+
+    // Jobs of this printer are warned of a file that it lacks here, but don't fail for it.
+    const ADDEDPRINTER lacking(server, "drv-epson-sc-p9500");
+    server.client("add paper-profile Own " + shellWord(server.root / "less ink") + " --media " + lacking.name);
+    server.client("set media " + lacking.name + " paper_profile_key=Own");
+    EXPECT_THAT(server.client("settings media " + lacking.name + " 'Black Ink Type=Matte Black'"),
+                HasSubstr("paper_profile_key="));
 }
 
 // Two papers may have the same options, pages would be cut to the former sheet, and earlier contents name the former

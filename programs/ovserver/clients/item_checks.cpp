@@ -123,13 +123,17 @@ struct WANTEDMEDIA {
     std::optional<USERGUI> options = {};
 };
 
-// What the driver says against pages on that paper, whose resolution and inks it is asked for. It isn't logged. Nothing
-// counts while the driver lacks a file, such as the papers that the printer is still to list.
-OBJECTIONS objectionsOfDriver(WANTEDMEDIA wanted)
+struct DRIVERSANSWER {
+    OBJECTIONS objections;
+    bool lacks_file = false;  // such as the papers that the printer is still to list; only told with objections
+};
+
+// What the driver says against pages on that paper, whose resolution and inks it is asked for. It isn't logged.
+DRIVERSANSWER askDriver(WANTEDMEDIA wanted)
 {
-    OBJECTIONS errors;
+    DRIVERSANSWER answer;
     const KXLOGFILTER unlogged([&](const LOGMESSAGE& message) {
-        if (message.level <= LOG_LEVEL_ERROR) errors.push_back(message.text);
+        if (message.level <= LOG_LEVEL_ERROR) answer.objections.push_back(message.text);
         return false;
     });
     MEDIASETUP& media = wanted.media;
@@ -148,18 +152,20 @@ OBJECTIONS objectionsOfDriver(WANTEDMEDIA wanted)
     if (driver && GetPaperProfileFromOutputDriver(*driver, pagesetup, 8, PROFILEBANDS::AS_DESCRIBED)) return {};
     std::error_code error;
     const auto exists = [&](const std::string& path) { return std::filesystem::exists(path, error); };
-    const bool complete = std::ranges::all_of(neededOfInstallation(media.driver_file_name, pagesetup, ""), exists);
-    return complete ? errors : OBJECTIONS();
+    answer.lacks_file = !std::ranges::all_of(neededOfInstallation(media.driver_file_name, pagesetup, ""), exists);
+    return answer;
 }
+
+bool isPossible(const WANTEDMEDIA& wanted) { return askDriver(wanted).objections.empty(); }
 
 // Empty unless the paper profile is all that the driver objects to.
 std::string objectionToPaperProfile(WANTEDMEDIA wanted)
 {
     std::string profile, media;
     const bool has_profile = KXDBFindIdFromKey(wanted.media.paper_profile_key, TYPE_PAPERPROFILE, &profile) > 0;
-    if (!has_profile || objectionsOfDriver(wanted).empty()) return {};
+    if (!has_profile || isPossible(wanted)) return {};
     wanted.media.paper_profile_key = {};
-    if (!objectionsOfDriver(wanted).empty()) return {};
+    if (!isPossible(wanted)) return {};
     KXDBFindIdFromKey(wanted.key, TYPE_MEDIASETUP, &media);
     return "The paper profile " + profile + " was made for another resolution, colour space or inks, so jobs on " +
            media + " would fail. To print without it: bin/kxclient set media " + KXShellWord(media) +
@@ -174,7 +180,7 @@ void checkPaperProfile(int id, const MEDIASETUP& media, const MEDIASETUP& before
         return;
     const KXKEY_ELEMENT key = KXDBFindKeyFromId(id);
     std::string objection = objectionToPaperProfile({key, media});
-    if (!objection.empty() && objectionsOfDriver({key, before}).empty()) objections.push_back(std::move(objection));
+    if (!objection.empty() && isPossible({key, before})) objections.push_back(std::move(objection));
 }
 
 bool isHost(const std::string& host)  // an IP address, or a name that can be looked up
@@ -357,8 +363,8 @@ bool areOptionsPossible(int media_id, const PLUGINSETTINGS& driver, USERGUI opti
     const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(media_id);
     if (!media || (driver.update && driver.update(options) != 0)) return true;  // the driver refuses them itself
     const WANTEDMEDIA before{KXDBFindKeyFromId(media_id), *media}, wanted{before.key, *media, std::move(options)};
-    OBJECTIONS objections = objectionsOfDriver(wanted);
-    if (objections.empty() || !objectionsOfDriver(before).empty()) return true;
-    if (const std::string profile = objectionToPaperProfile(wanted); !profile.empty()) objections = {profile};
-    return areNone(objections);
+    const DRIVERSANSWER answer = askDriver(wanted);
+    if (answer.objections.empty() || !isPossible(before)) return true;
+    if (const std::string profile = objectionToPaperProfile(wanted); !profile.empty()) return areNone({profile});
+    return answer.lacks_file || areNone(answer.objections);
 }
