@@ -660,7 +660,8 @@ TEST_F(SheetServer, eachPageStandsInEveryFrameOfATemplate)
     EXPECT_EQ(pictures(1, 12), TEXTS{sheet}) << "the page set-up's own ticket";
 }
 
-// Between the frames a negative is clear, too. Yellow and black get no film.
+// Between the frames a negative is clear, too. Yellow and black get no film, nor does the logo, which
+// templates leave out.
 TEST_F(SheetServer, filmsOfATemplateHaveTheDotCurveOfTheirPaper)
 {
     std::ofstream(server.root / "half") << R"({"curves": [{"band_type": 4, "table": [0, 50]}]})";
@@ -670,9 +671,13 @@ TEST_F(SheetServer, filmsOfATemplateHaveTheDotCurveOfTheirPaper)
     server.client("add separation-table Half " + root + "/half");
     server.client("add draxelframe Pair " + root + "/frames");
     server.client("add ticket Pair " + root + "/pair");
+    server.client("set ticket Pair template_only=on");
     addFilms();
+    std::filesystem::create_directories(server.root / "lib/logos");
+    std::ofstream(server.root / "lib/logos/black.ppm") << "P3 1 1 255 0 0 0";
     server.client("set media Film second_separation_table_key=Half");
-    server.client("set pagesetup Film negative=on");
+    server.client("set pagesetup Film negative=on print_logo=on"
+                  R"( 'logo={"path": "lib/logos/black.ppm", "width": 0.1, "height": 0.1}')");
     print("shirt.ps", {"CM"}, "--to Film --ticket Pair");
     const std::string halves[] = {std::string("\0\0\x7F\x7F", 4), std::string("\x7F\x7F\0\0", 4)};
     TEXTS films;

@@ -36,12 +36,13 @@ bool isBlankPlate(const OVIMG& image, unsigned plate, bool negative)
     return true;
 }
 
-// Where a film holds nothing but the logo, it is printed all the same.
-static std::vector<bool> planesOfLogo(const PAGESETUP& pagesetup, const std::vector<CMYKCOLOUR>& colours,
-                                      const ABORTFLAG& abort)
+// Where a film holds nothing but the logo, it is printed all the same. Sheets of templates have none.
+static std::vector<bool> planesOfLogo(const KXJOB& job, const PAGESETUP& pagesetup,
+                                      const std::vector<CMYKCOLOUR>& colours, const ABORTFLAG& abort)
 {
     std::vector<bool> printed(colours.size());
-    if (!(pagesetup.options2 & OPTION2_LOGO) || !pagesetup.logo || pagesetup.logo->path.empty()) return printed;
+    const bool has_logo = pagesetup.options2 & OPTION2_LOGO && !isDraxelNestedKXJOB(job);
+    if (!has_logo || !pagesetup.logo || pagesetup.logo->path.empty()) return printed;
     constexpr double resolution = 72;
     constexpr unsigned smallest_dot = 5;  // 2 %
     SCANLINEBUF format{.channels = unsigned(colours.size()), .colourspace = CS_SEPARATIONS};
@@ -81,7 +82,7 @@ std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& j
         header.colours = {colours[plane]};
         return !file.path.empty() && OVIMG_CopyPlanes(imaged_page, file.path, {plane}, header) == 0;
     };
-    const std::vector<bool> of_logo = planesOfLogo(pagesetup, colours, abort);
+    const std::vector<bool> of_logo = planesOfLogo(job, pagesetup, colours, abort);
     bool good = true;
     for (unsigned plane = 0; good && !abort && plane < colours.size(); ++plane) {
         progress(job, plane * 100.0 / static_cast<double>(colours.size()));
