@@ -311,6 +311,7 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
         {"media", "x_resolution=-3", "can't be below 0"},
         {"media", "output_profile=printers/nothing.icc", "There is no profile printers/nothing.icc"},
         {"media", "colourspace=19", "it can be 1 (RGB), "},
+        {"media", "colourspace=", "not a whole number"},
         {"media", "screening_method=7", "simulated_screening_method in the page set-up"},
         {"media", "output_profile=monitors/sRGB.icc colourspace=2", "is for 3 inks or colours, but CMYK has 4"},
         {"pagesetup", "duplex=on", "doesn't print on both sides"},
@@ -345,6 +346,8 @@ TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
     EXPECT_EQ(server.client("set media Gone dot_shape=1"), "") << "its profile was deleted later";
     EXPECT_EQ(server.client("set media Gone halftones= cut_sheet_width="), "") << "back to what is usual";
     EXPECT_EQ(server.client("set pagesetup " + printer.name + " copies=999 intent=3"), "");
+    EXPECT_EQ(server.client("set pagesetup " + printer.name + " intent="), "");
+    EXPECT_THAT(server.client("show pagesetup " + printer.name), HasSubstr("\"intent\": 1,"));
 }
 
 // A paper profile is for one resolution and one set of inks.

@@ -272,7 +272,9 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
     unsigned port_before = 0;
     const auto assignAll = [&](const PACKETITEM& item) {
         QJsonObject fields = fieldsOf(item);
-        const QJsonObject usual = fieldsOf(itemOfJson(server, info.storage_class, QJsonObject()));
+        QJsonObject usual = fieldsOf(itemOfJson(server, info.storage_class, QJsonObject()));
+        if (usual.contains("intent")) usual["intent"] = 1;  // as addprinter has it
+        usual.remove("colourspace");                        // each printer has its own
         before = switchesOf(info.storage_class, fields);
         port_before = rawPortIn(info.storage_class, fields);
         for (std::size_t i = 1 + named; i < arguments.size(); ++i)
