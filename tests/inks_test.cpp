@@ -111,8 +111,8 @@ TEST_F(Inks, areThoseThatTheDocumentAsksFor)
         {"black ink",              "0 0 0 1 k",      {{0, 0, 0, 100, 0},   {0, 0, 0, 100, 0, 0},    {100}, {100, 0, 0, 0},   {14, 12, 13}}},
         {"a tint of it",           "0 0 0 .4 k",     {{0, 0, 0, 22, 0},    {0, 0, 0, 21, 0, 0},     {22},  {40, 0, 0, 0},    {66, 66, 67}}},
         {"grey",                   ".6 g",           {{0, 0, 0, 22, 0},    {0, 0, 0, 21, 0, 0},     {22},  {40, 0, 0, 0},    {60, 60, 60}}},
-        {"a spot colour",          "/S cs 1 scn",    {{0, 61, 95, 0, 0},   {0, 21, 15, 6, 31, 1},   {24},  {0, 0, 80, 100},  {100, 35, 0}}},
-        {"half of it",             "/S cs .5 scn",   {{0, 22, 29, 0, 0},   {2, 8, 7, 2, 10, 3},     {12},  {0, 0, 40, 50},   {100, 70, 52}}},
+        {"a spot colour",          "/S cs 1 scn",    {{0, 60, 100, 0, 0},  {0, 21, 15, 6, 31, 1},   {24},  {0, 0, 80, 100},  {100, 35, 0}}},
+        {"half of it",             "/S cs .5 scn",   {{0, 22, 26, 0, 0},   {2, 8, 7, 2, 10, 3},     {12},  {0, 0, 39, 45},   {100, 70, 52}}},
         {"channels named lights",  "/L cs 0 0 1 scn",{{72, 56, 0, 0, 0},   {27, 29, 7, 23, 14, 17}, {50},  {0, 88, 77, 0},   {0, 0, 100}}},
         {"white ink, if there is", "/W cs 1 scn",    {{0, 0, 0, 0, 75},    {2, 39, 4, 12, 30, 0},   {30},  {0, 0, 100, 0},   {93, 0, 55}}},
     };
@@ -218,16 +218,17 @@ TEST_F(Inks, ofListedColoursAreThoseOfTheSameValuesInTheDrawing)
     server.client("add colour-list Listed " + list);
     for (const char* const folder : {"printers", "match"})
         TESTPROFILE::save(server.root / "lib/icc" / folder / "four.icc", cmsSigCmykData, 4);
-    std::vector<INKS> exact;
-    for (const std::string press : {"cmyk", "four"}) {
-        const std::string setup = "special_colours_key=Listed press_profile=match/" + press + ".icc";
-        const std::vector<INKS> printed =
-            print({SCREENED, {"cmyk"}, "CMYK", "output_profile=printers/four.icc", setup.c_str()}, 3);
-        ASSERT_EQ(printed.size(), 3u) << messages;
-        EXPECT_THAT(printed[1], Pointwise(DoubleNear(1), printed[0])) << press;
-        exact.push_back(printed[2]);
+    for (const char* const paper : {"output_profile=printers/four.icc", "output_profile="}) {
+        std::vector<INKS> exact;
+        for (const std::string press : {"cmyk", "four"}) {
+            const std::string setup = "special_colours_key=Listed press_profile=match/" + press + ".icc";
+            const std::vector<INKS> printed = print({SCREENED, {"cmyk"}, "CMYK", paper, setup.c_str()}, 3);
+            ASSERT_EQ(printed.size(), 3u) << messages;
+            EXPECT_THAT(printed[1], Pointwise(DoubleNear(1), printed[0])) << paper << ' ' << press;
+            exact.push_back(printed[2]);
+        }
+        EXPECT_THAT(exact[1], Pointwise(DoubleNear(1), exact[0])) << paper;
     }
-    EXPECT_THAT(exact[1], Pointwise(DoubleNear(1), exact[0]));
     const std::vector<INKS> light = print({RGB, {"rgb"}, "", "", "special_colours_key=Listed"}, 2);
     ASSERT_EQ(light.size(), 2u) << messages;
     EXPECT_GT(light[1][2], light[1][0]) << "blue, not the document's orange";

@@ -8,6 +8,7 @@
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/raster/ovimg.h"
+#include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "shared/render/colour/check_chart.h"
 #include "shared/render/job/job_pagesetup.h"
@@ -138,6 +139,9 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
     }
     if (!(pagesetup.options2 & OPTION2_TRIM))
         item.crop = {pagesetup.crop_left, pagesetup.crop_top, pagesetup.crop_right, pagesetup.crop_bottom};
+    if (item.pagesetup.output_profile.empty())  // as the colour stage, and as nodes are told
+        item.pagesetup.output_profile =
+            usualOutputProfile(pagesetup.colourspace, KXGetSystemSettings().value_or(SYSTEMSETTINGS()));
     // their plates stand where the printer has them
     if (holdsPrinterInks(job, pagesetup)) item.pagesetup.device_spots.clear();
     item.open = ovsepsInput_InputFilterOpen;
