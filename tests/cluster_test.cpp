@@ -17,6 +17,7 @@
 #include <gtest/gtest.h>
 #include <thread>
 #include <numeric>
+#include <set>
 #include <sys/mount.h>
 
 namespace fs = std::filesystem;
@@ -163,6 +164,14 @@ TEST(Cluster, aNodePrintsTheSameBytesWhateverIsChanged)
         EXPECT_TRUE(takePrints(master) == expected) << c.what;
         before = expected;
     }
+    const auto pagesOfPlates = [](const INSTALLATION& server) {
+        std::set<unsigned> pages;
+        for (const KXJOB& job : jobsIn(server, QUEUE_DONE))
+            if (job.flags & JOB_SEPARATED) pages.insert(job.origin_id);
+        return pages;
+    };
+    EXPECT_EQ(pagesOfPlates(alone).size(), 1u);
+    EXPECT_EQ(pagesOfPlates(master), pagesOfPlates(alone)) << "which answer to its number";
     EXPECT_TRUE(holdsNoFiles(node));
     EXPECT_EQ(master.end(SIGTERM), 0);
     EXPECT_EQ(node.end(SIGTERM), 0);

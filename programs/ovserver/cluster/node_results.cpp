@@ -11,6 +11,7 @@
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
 #include "shared/render/steps/image_job.h"
+#include "shared/render/steps/split_job.h"
 
 #include <algorithm>
 #include <ctime>
@@ -100,6 +101,7 @@ int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& cal
         if (made.id == queued.id) continue;
         parts.push_back(resultOf(made, AllocateJobNo(), queued, pagesetup, calls));
         parts.back().status = JOBSTATUS_WAITING;
+        parts.back().origin_id = originOfParts(queued);
     }
     const auto rendered = [&job](KXJOB& page) { replaceJob(page, job); };
     if (KXJobsChange({{.id = queued.id, .to = along_its_route, .edit = rendered}}, parts)) return 0;  // it is gone

@@ -32,7 +32,7 @@ std::optional<KXJOB> partOf(const KXJOB& job, const RIPJOBPAGE& whole, const PAT
     KXJOB copy = job;
     copy.name = job.name + " (" + header.colours.front().name + ")_" + std::to_string(job.id);
     copy.id = newJobId();
-    if (!isDraxelNestedKXJOB(job)) copy.origin_id = job.id;  // those have their page's
+    copy.origin_id = originOfParts(job);
     copy.status = JOBSTATUS_WAITING;
     copy.queue = QUEUE_RENDER;
     copy.submit_time = std::time(nullptr);
@@ -106,6 +106,8 @@ std::optional<std::vector<KXJOB>> splitJob(KXJOB& job, const PAGESETUP& pagesetu
     if (separates < 0) return {};
     return separates ? separate(job, pagesetup, abort) : std::vector<KXJOB>();
 }
+
+unsigned originOfParts(const KXJOB& job) { return isDraxelNestedKXJOB(job) ? job.origin_id : job.id; }
 
 int replaceByParts(const KXJOB& job, std::vector<KXJOB> parts)
 {

@@ -12,5 +12,7 @@
 // left.
 std::optional<std::vector<KXJOB>> splitJob(KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG& abort);
 
+unsigned originOfParts(const KXJOB& job);  // the job of their page, also where that lies on a template's sheet
+
 // The job is done and its parts wait, in one step. -1: they and their files are gone again.
 int replaceByParts(const KXJOB& job, std::vector<KXJOB> parts);
