@@ -68,27 +68,25 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP
     return result->chooseColours(pagesetup, cmyk_profile, page, planes, look) ? std::move(result) : nullptr;
 }
 
-// A page of one colour shows how dark the logo is. The film of one ink of a page has that ink's share.
+// A page that lacks some of its colours shows how dark the logo is. The film of one ink of a page has that ink's share.
 bool LOGOPICTURE::chooseColours(const PAGESETUP& pagesetup, const std::string& cmyk_profile, const SCANLINEBUF& page,
                                 const std::vector<CMYKCOLOUR>& planes, const LOGOLOOK& look)
 {
     negative_ = look.negative;
     is_on_film_ = look.is_on_film;
     empty_ = negative_ && is_on_film_ ? 255 - page.fill : page.fill;
-    if (scanlinebufColours(page) == 1 && !look.is_on_film) {
-        is_ink_ = !isAdditiveColourspace(page.colourspace);
-        planes_ = {0};
-        return true;
-    }
-    const SERVER_COLOURSPACE space = page.colourspace == CS_LAB                ? CS_LAB
-                                     : isAdditiveColourspace(page.colourspace) ? CS_RGB
-                                                                               : CS_CMYK;
+    is_ink_ = !isAdditiveColourspace(page.colourspace);
+    const SERVER_COLOURSPACE space = page.colourspace == CS_LAB ? CS_LAB : is_ink_ ? CS_CMYK : CS_RGB;
     const bool separated =
         look.is_on_film || page.colourspace == CS_SEPARATIONS || page.colourspace == CS_RGB_SEPARATIONS;
     for (int colour = 0; colour < int(NumberofBandsFromColourSpace(space)); ++colour) {
         const BANDTYPE band = bandTypeFromColourspaceAndChannel(space, unsigned(colour));
         const auto plane = std::ranges::find(planes, band, &CMYKCOLOUR::band_type);
         planes_.push_back(!separated ? colour : plane == planes.end() ? -1 : int(plane - planes.begin()));
+    }
+    if (!look.is_on_film && (scanlinebufColours(page) == 1 || std::ranges::count(planes_, -1) > 0)) {
+        planes_ = {separated ? std::max(0, planes_.back()) : 0};  // black, if there is some
+        return true;
     }
     if (space != CS_RGB) transform_ = transformFor(pagesetup, space == CS_LAB ? ICC_LAB : ICC_CMYK, cmyk_profile);
     return space == CS_RGB || transform_;
