@@ -288,10 +288,8 @@ TEST_F(Printers, aCurveWithoutEffectIsTold)
     server.client("add separation-table Light " + shellWord(server.root / "curve"));
     server.client("set media " + printer.name + " second_separation_table_key=Light");
     EXPECT_THAT(printer.printDocument().messages, HasSubstr("Light has no curve for this paper's colours"));
-    server.client("remove separation-table Light");
-    const PRINTOUT out = printer.printDocument();
-    EXPECT_TRUE(out.printed);
-    EXPECT_THAT(out.messages, HasSubstr("names a separation table that is missing"));
+    EXPECT_THAT(server.client("remove separation-table Light"), HasSubstr("no longer prints with it"));
+    EXPECT_TRUE(printer.printDocument().printed);
 }
 
 TEST_F(Printers, whatWouldFailEveryJobIsNotStored)
