@@ -59,14 +59,15 @@ template <class Sample>
 void paintOver(Sample* __restrict to, const Sample* __restrict plate, unsigned width, const std::vector<float>& tints,
                const std::uint8_t* covered)
 {
-    constexpr float full = Sample(-1), step = full / 255;
+    constexpr unsigned full = Sample(-1), step = full / 255;
+    const bool begins_empty = covered || tints[0] == 0;
     for (unsigned x = 0; x < width; ++x) {
-        if (covered && !plate[x]) continue;
-        const float place = plate[x] / step;
-        const auto below = std::size_t(place);
-        float tint = std::lerp(tints[below], tints[std::min<std::size_t>(below + 1, 255)], place - float(below));
+        if (begins_empty && !plate[x]) continue;
+        const unsigned below = plate[x] / step, beyond = plate[x] % step;
+        float tint = tints[below];
+        if (beyond) tint += (tints[below + 1] - tint) * float(beyond) / step;
         if (covered && covered[x]) tint = std::max(0.f, (tint - tints[0]) / (1 - tints[0] / 255));
-        to[x] = Sample(to[x] + tint * step * (1 - to[x] / full) + 0.5f);
+        to[x] = Sample(float(to[x]) + tint * step * (1 - float(to[x]) / full) + 0.5f);
     }
 }
 
