@@ -211,6 +211,35 @@ TEST(Upkeep, noStartBringsBackWhatSomebodyHasRemoved)
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 
+TEST(Upkeep, whatComesBackIsUsedWhereItWas)
+{
+    INSTALLATION server;
+    start(server);
+    server.client("add ticket Miller" + json(server, "{}"));
+    server.client("set pagesetup SC-P9000 jobticket_key=Miller");
+    for (const char* const copy : {"Window", "Changed", "Freed"})
+        server.client("copy pagesetup SC-P9000 " + std::string(copy));
+    server.client("set pagesetup Freed jobticket_key=");
+    server.client("add pool Both" + json(server, R"({"members": [{"key": "SC-P9000"}, {"key": "Window"}]})"));
+    const std::string pool = server.client("show pool Both");
+
+    const auto remove = [&](const std::string& item) {
+        const std::string answer = server.client("remove " + item), command = "restore ";
+        const std::size_t begin = answer.find(command);
+        return answer.substr(begin, answer.find('`', begin) - begin);
+    };
+    const std::string ticket = remove("ticket Miller"), window = remove("pagesetup Window");
+    server.client("set pagesetup Changed copies=2");
+    server.client(ticket);
+    server.client(window);
+    EXPECT_EQ(server.client("show pool Both"), pool);
+    const std::pair<const char*, bool> setups[] = {{"SC-P9000", true}, {"Changed", false}, {"Freed", false}};
+    for (const auto& [name, has_ticket] : setups)
+        EXPECT_EQ(server.client("show pagesetup " + std::string(name)).find("Miller") != std::string::npos, has_ticket)
+            << name;
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
 TEST(Upkeep, upgradesRunAtTheStartUntilTheyAreDone)
 {
     INSTALLATION server;

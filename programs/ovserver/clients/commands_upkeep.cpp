@@ -75,6 +75,7 @@ REPLY undeleteItems(REQUEST& request)
         versions.push_back(*version);
     }
     for (const DBASEFILEINFO& version : versions) {
+        const bool was_removed = !KXDBFileExists(version.key, version.storage_class);
         const int media_id = KXDBFindIdFromKey(version.key, TYPE_MEDIASETUP);
         const auto before = KXPeekDBFile<TYPE_MEDIASETUP>(media_id);
         if (backupfs_restoreDBItemAll(version.key, version.storage_class, version.version) != 0) continue;
@@ -82,6 +83,7 @@ REPLY undeleteItems(REQUEST& request)
         const bool has_other_driver = before && now && before->driver_file_name != now->driver_file_name;
         if (has_other_driver && std::ranges::count(versions, now->driver_options_key, &DBASEFILEINFO::key) == 0)
             storeOptionsOfNewDriver(media_id);
+        if (was_removed) putBackRestoredItem(version);
         if (auto info = KXGetDBFINFO(KXDBFindIdFromKey(version.key, version.storage_class)))
             restored.push_back(std::move(*info));
     }

@@ -69,18 +69,27 @@ bool needs(unsigned storage_class, unsigned part)
     return (storage_class == TYPE_PRINTER && part == TYPE_DESTINATION) || part == TYPE_USERGUI;
 }
 
+bool names(const PACKETITEM& item, KXKEY_ELEMENT part)
+{
+    return std::ranges::count(item.references(), part, &PACKETREFERENCE::key) > 0;
+}
+
+PACKETITEM without(KXKEY_ELEMENT removed, PACKETITEM item)
+{
+    item.changeKeys([&](unsigned, KXKEY_ELEMENT& key) {
+        if (key == removed) key = {};
+    });
+    if (auto* const pool = item.get<TYPE_PAGESETUPPOOL>())
+        std::erase_if(pool->members, [](const PAGESETUPREF& member) { return !member.key.isSet(); });
+    return item;
+}
+
 // -1: it isn't stored. Whoever has changed the item meanwhile counts; the next start finds the key again.
 int takeOut(KXKEY_ELEMENT removed, int id)
 {
     const std::uint64_t version = KXGetDBFINFO(id).value_or(DBASEFILEINFO()).version;
-    std::optional<PACKETITEM> item = KXGetDBFile(id);
-    if (!item) return -1;
-    item->changeKeys([&](unsigned, KXKEY_ELEMENT& key) {
-        if (key == removed) key = {};
-    });
-    if (auto* const pool = item->get<TYPE_PAGESETUPPOOL>())
-        std::erase_if(pool->members, [](const PAGESETUPREF& member) { return !member.key.isSet(); });
-    return KXPutDBFileIfUnchanged(id, *item, version);
+    const std::optional<PACKETITEM> item = KXGetDBFile(id);
+    return item ? KXPutDBFileIfUnchanged(id, without(removed, *item), version) : -1;
 }
 
 // Else it was lost.
@@ -216,7 +225,7 @@ std::vector<FORMERUSER> takeOutRemovedItem(const DBASEFILEINFO& removed)
             const std::shared_ptr<const PACKETITEM> item = KXPeekDBItem(info.id, storage_class);
             // A copy of a page set-up may still hold its original's key.
             if (!item || (storage_class == TYPE_PAGESETUP && removed.storage_class == TYPE_PAGESETUP) ||
-                std::ranges::count(item->references(), removed.key, &PACKETREFERENCE::key) == 0)
+                !names(*item, removed.key))
                 continue;
             const bool needs_it = needs(storage_class, removed.storage_class);
             if (!needs_it && takeOut(removed.key, info.id) != 0) continue;
@@ -224,6 +233,25 @@ std::vector<FORMERUSER> takeOutRemovedItem(const DBASEFILEINFO& removed)
             users.push_back({std::move(info), needs_it || (pool && pool->members.size() == 1)});
         }
     return users;
+}
+
+void putBackRestoredItem(const DBASEFILEINFO& restored)
+{
+    const std::vector<DBASEFILEINFO> versions = backupfs_getDBItemVersions(restored.key, restored.storage_class);
+    const std::uint64_t removal = versions.empty() ? UINT64_MAX : versions.back().version;
+    for (const unsigned storage_class : FSCK_TYPES)
+        for (const DBASEFILEINFO& info : KXGetDBListNonPacket(storage_class)) {
+            if (info.version < removal) continue;
+            std::vector<DBASEFILEINFO> former = backupfs_getDBItemVersions(info.key, storage_class);
+            std::erase_if(former, [&](const DBASEFILEINFO& version) { return version.version > removal; });
+            if (former.empty()) continue;
+            const auto then = backupfs_getDBItem(info.key, storage_class, former.back().version);
+            const auto now = KXPeekDBItem(info.id, storage_class);
+            if (then && now && names(*then, restored.key) && without(restored.key, *then) == *now &&
+                KXPutDBFileIfUnchanged(info.id, *then, info.version) == 0)
+                KXLOG(LOG_LEVEL_SERVER, "%s %s prints with %s again", className(storage_class), info.name.c_str(),
+                      restored.name.c_str());
+        }
 }
 
 bool needsRepair(const DBASEFILEINFO& info)

@@ -22,3 +22,6 @@ struct FORMERUSER {
     bool needs_it;
 };
 std::vector<FORMERUSER> takeOutRemovedItem(const DBASEFILEINFO& removed);
+
+// A removed item that was restored goes back to where it was taken out, unless that has changed otherwise since.
+void putBackRestoredItem(const DBASEFILEINFO& restored);
