@@ -427,6 +427,16 @@ TEST_F(SheetServer, aCommandReachesTheCopiesBehindASheetThatIsBeingPrinted)
     }
 }
 
+// The printer is off, so the first sheets wait while the next ones are made.
+TEST_F(SheetServer, aPageIsCancelledWithAllCopiesWhileItsSheetsAreMade)
+{
+    server.client("switch Raw off");
+    print("page.ps", {"CM"}, "--to Nested --copies 999");
+    ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_PRINT).size() > 5; }));
+    EXPECT_EQ(server.client("cancel " + std::to_string(jobsIn(server, QUEUE_NEST).at(0).id)), "");
+    EXPECT_TRUE(allHaveLeft(unfinished)) << server.client("jobs");
+}
+
 // Its printer breaks down while it prints, and the server is killed when the rest has been moved.
 TEST_F(SheetServer, aMovedJobIsPrintedAsOftenAsItWasAskedFor)
 {

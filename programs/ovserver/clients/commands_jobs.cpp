@@ -330,10 +330,17 @@ REPLY cancelJobs(REQUEST& request)
         if (!tidies || places.empty()) continue;
         left[id] = "its sheet is still to be printed";  // somebody tidies up the queue of all pages that were joined
         places.clear();
+        pages.erase(id);
     }
     takeOffSheets(sheets);
+    // A page whose next sheet is being made takes no copies back. Sheets on which nothing else stands end after it.
+    const auto endsAfterPages = [&](const KXJOB& sheet) {
+        const auto isMeant = [&](const auto& page) { return pages.contains(page.first); };
+        return sheet.status != JOBSTATUS_ACTIVE && std::ranges::all_of(copiesOnSheet(sheet), isMeant);
+    };
     for (const auto& [id, places] : placesOf(pages)) {
-        const char* const why = whyCopiesAreLeft(id, places, [&](const KXJOB& place) { return !endsAsAWhole(place); });
+        const char* const why = whyCopiesAreLeft(
+            id, places, [&](const KXJOB& place) { return !endsAsAWhole(place) && !endsAfterPages(place); });
         if (!why || !left.try_emplace(id, why).second || places.front()->id != id) continue;
         // The page stays as one that has left for that sheet.
         const KXQUEUE joined = isTwoSided(*places.back()) ? QUEUE_DUPLEXED : QUEUE_NESTED;
@@ -343,6 +350,9 @@ REPLY cancelJobs(REQUEST& request)
         if (scope == CANCEL_DOCUMENT) KXJobCancel(id, scope);  // one page ends the others, too
         else if (!left.contains(id) && KXJobCancel(id, scope) != 0) left.try_emplace(id, is_gone);
     }
+    for (const auto& [id, places] : placesOf(pages))
+        for (const JOB& place : places)
+            if (place->id != id && endsAfterPages(*place)) KXJobCancel(place->id);
     KXSyncJobs();  // else a power cut would bring them back, and they would be printed
     return listOfLeft(left);
 }
