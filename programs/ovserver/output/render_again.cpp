@@ -28,6 +28,7 @@ namespace {
 
 using JOB = std::shared_ptr<const KXJOB>;
 
+constexpr const char* is_busy = "it is being worked on";
 constexpr const char* has_ended = "it has ended; print its file once more";
 constexpr const char* lacks_pages = "not all of its pages are there any more";
 constexpr const char* is_in_frame = "it was imaged for a frame of its template";
@@ -115,29 +116,26 @@ const char* goOn(const GROUP& group, const NEXTSTEP& next)
         const std::vector<std::string> its = deletableFiles(job, false);
         files.insert(files.end(), its.begin(), its.end());
     };
-    const auto isAsked = [&](unsigned id) {
-        return std::ranges::any_of(group.jobs, [=](const JOB& job) { return job->id == id; });
-    };
-    const auto isWorkedOnHere = [&](unsigned id) {
-        return std::ranges::any_of(group.jobs,
-                                   [=](const JOB& job) { return job->id == id && job->status == JOBSTATUS_ACTIVE; });
-    };
+    if (group.pages.empty()) return "it came as data for its printer, which no other one reads";
     for (const auto& [id, copies] : group.pages) {
         const JOB page = KXJobFindByJobIDReadonly(id);
-        if (page && copies == 0 && hasEnded(*page)) return has_ended;  // since somebody asked for it
-        if (page && page->draxel_frame && isImaged(*page) && !isAsked(id)) return is_in_frame;
         if (!page) return lacks_pages;
+        const auto asked = std::ranges::find(group.jobs, id, &KXJOB::id);
+        const bool is_asked = asked != group.jobs.end();
+        const bool is_callers_work = is_asked && (*asked)->status == JOBSTATUS_ACTIVE;
+        if (copies == 0 && hasEnded(*page)) return has_ended;  // since somebody asked for it
+        if (page->draxel_frame && isImaged(*page) && !is_asked) return is_in_frame;
         KXJOBCHANGE change = next(*page);
         const bool for_template = change.to == QUEUE_AUTODETECT;
         if (for_template && isImaged(*page) && !canBeImagedAgain(*page)) return lacks_document;
         // A chart has no imaged page, but can wait for another sheet.
         const bool gave_way = isImaged(*page) && !imagedPageOf(*page) && change.to != QUEUE_NEST && !for_template;
         if (gave_way && !canBeImagedAgain(*page)) return lacks_pages;
-        const bool is_held = page->status == JOBSTATUS_HELD && !hasEnded(*page) && !isAsked(id);
+        const bool is_held = page->status == JOBSTATUS_HELD && !hasEnded(*page) && !is_asked;
         if (gave_way) change.to = QUEUE_IMAGE;
         const bool is_drawn_anew = for_template || change.to == QUEUE_IMAGE;
         change.id = id;
-        if (!isWorkedOnHere(id)) change.seen = page;
+        if (!is_callers_work) change.seen = page;
         change.edit = [=, copies = copies, edit = std::move(change.edit)](KXJOB& job) {
             if (copies) setCopiesToDo(job, copiesToDo(job) + copies);
             edit(job);
@@ -152,7 +150,6 @@ const char* goOn(const GROUP& group, const NEXTSTEP& next)
         changes.push_back({.id = job->id, .to = out_of_the_queues, .seen = job});
         drop(*job);
     }
-    if (group.pages.empty()) return "it came as data for its printer, which no other one reads";
     if (KXJobsChange(changes) != 0) return "other copies of its pages are being worked on; move it when they are done";
     deleteFiles(files);
     return nullptr;
@@ -286,13 +283,52 @@ const char* lossOfDrawing(const KXJOB& page, const KXJOB& changed)
     return drawingOf(page, *before) == drawingOf(changed, *now) ? nullptr : lost_drawing;
 }
 
-std::vector<LOGMESSAGE> warnOf(const char* loss, const KXJOB& page)
+KXJOBEDIT warnOf(const char* loss, const KXJOB& page)
 {
     const KXSTEPLOG log(page.id);
     KXLOG(LOG_LEVEL_WARNING, "Job %s %s", page.name.c_str(), loss);
     std::vector<LOGMESSAGE> messages = log.messages();
     for (LOGMESSAGE& message : messages) message.queue = QUEUE_RENDER;  // the next move forgets it
-    return messages;
+    return [messages](KXJOB& job) {
+        forgetRenderingMessages(job);
+        job.log.insert(job.log.end(), messages.begin(), messages.end());
+    };
+}
+
+// Null: it may go.
+const char* whyItStays(const JOB& job, KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAGESETUPPOOL> pool, bool by_worker)
+{
+    constexpr KXQUEUE unfinished[] = {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER,
+                                      QUEUE_NEST,  QUEUE_DUPLEX,     QUEUE_PRINT};
+    if (!job || (std::ranges::count(unfinished, job->queue) == 0 && !isRescuedAsset(*job))) return has_ended;
+    if (job->status == JOBSTATUS_ACTIVE && !by_worker) return is_busy;
+    const bool is_as_chosen = job->pool_key == pool && job->status == JOBSTATUS_WAITING;
+    if (pool.isSet() && !is_as_chosen) return is_busy;  // somebody has moved or held it since the pool chose
+    if (isImaged(*job) && job->draxel_frame && pagesetup.isSet()) return is_in_frame;
+    if (job->flags & JOB_SEPARATED && pagesetup.isSet() && !printsFilms(pagesetup)) return is_film;
+    return keepsColours(*job, forgetRendering(*job, pagesetup, pool)) ? nullptr : has_its_colours;
+}
+
+// The first step that the page needs once more.
+KXJOBCHANGE stepFor(const KXJOB& page, KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAGESETUPPOOL> pool)
+{
+    const KXJOBEDIT forget = forgetRendering(page, pagesetup, pool);
+    const KXJOBEDIT forget_imaging = [forget](KXJOB& job) {
+        forget(job);
+        std::erase_if(job.log, [](const LOGMESSAGE& message) { return message.queue == QUEUE_IMAGE; });
+    };
+    KXJOB changed = page;
+    forget(changed);
+    const bool is_detected = page.queue != QUEUE_SPOOL && page.queue != QUEUE_AUTODETECT;
+    if (is_detected && comesOnTemplate(changed)) return {.to = QUEUE_AUTODETECT, .edit = forget_imaging};
+    if (!isImaged(page)) return {.edit = forget_imaging};
+    const char* const loss = page.queue == QUEUE_ASSET ? lost_colours : lossOfDrawing(page, changed);
+    if (!loss) return {.to = QUEUE_RENDER, .edit = forget};
+    if (canBeImagedAgain(page)) return {.to = QUEUE_IMAGE, .edit = forget_imaging};
+    return {.to = QUEUE_RENDER, .edit = [forget, warn = warnOf(loss, page)](KXJOB& job) {
+                forget(job);
+                warn(job);
+            }};
 }
 
 }  // namespace
@@ -301,10 +337,7 @@ void drawAnew(const KXJOB& page, const KXJOB& changed)
 {
     const char* const loss = lossOfDrawing(page, changed);
     if (!loss || KXJobGiveWay(page.id) == 0 || canBeImagedAgain(page)) return;
-    KXJobUpdate(page.id, [warnings = warnOf(loss, page)](KXJOB& job) {
-        forgetRenderingMessages(job);
-        job.log.insert(job.log.end(), warnings.begin(), warnings.end());
-    });
+    KXJobUpdate(page.id, warnOf(loss, page));
 }
 
 bool isForFormerDriver(const KXJOB& job)
@@ -326,46 +359,18 @@ bool refuseFormerDriver(const KXJOB& job)
 std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup,
                                             KXKEYTO<TYPE_PAGESETUPPOOL> pool, bool by_worker)
 {
-    constexpr KXQUEUE unfinished[] = {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER,
-                                      QUEUE_NEST,  QUEUE_DUPLEX,     QUEUE_PRINT};
-    constexpr const char* is_busy = "it is being worked on";
     std::vector<JOB> jobs;
     std::map<unsigned, const char*> staying;
     for (const unsigned id : job_ids) {
         const JOB job = KXJobFindByJobIDReadonly(id);
-        if (!job || (std::ranges::count(unfinished, job->queue) == 0 && !isRescuedAsset(*job))) staying[id] = has_ended;
-        else if (job->status == JOBSTATUS_ACTIVE && !by_worker) staying[id] = is_busy;
-        else if (pool.isSet() && (job->pool_key != pool || job->status != JOBSTATUS_WAITING))
-            staying[id] = is_busy;  // somebody has moved or held it since the pool chose
-        else if (isImaged(*job) && job->draxel_frame && pagesetup.isSet()) staying[id] = is_in_frame;
-        else if (job->flags & JOB_SEPARATED && pagesetup.isSet() && !printsFilms(pagesetup)) staying[id] = is_film;
-        else if (!keepsColours(*job, forgetRendering(*job, pagesetup, pool))) staying[id] = has_its_colours;
-        else if (copiesToDo(*job) == 0) {
-            if (KXJobsChange({{.id = id, .to = along_its_route, .seen = job}}) != 0) staying[id] = is_busy;
-        } else if (isReadyFor(*job, pagesetup)) {
-            const KXJOBEDIT exchange_printer = forgetRendering(*job, pagesetup, pool);
-            if (KXJobsChange({{.id = id, .edit = exchange_printer, .seen = job}}) != 0) staying[id] = is_busy;
-        } else jobs.push_back(job);
-    }
-    const auto next = [&](const KXJOB& page) -> KXJOBCHANGE {
-        const KXJOBEDIT forget = forgetRendering(page, pagesetup, pool);
-        const KXJOBEDIT forget_imaging = [forget](KXJOB& job) {
-            forget(job);
-            std::erase_if(job.log, [](const LOGMESSAGE& message) { return message.queue == QUEUE_IMAGE; });
+        const auto change = [&](KXQUEUE to, const KXJOBEDIT& edit) {
+            if (KXJobsChange({{.id = id, .to = to, .edit = edit, .seen = job}}) != 0) staying[id] = is_busy;
         };
-        KXJOB changed = page;
-        forget(changed);
-        const bool is_detected = page.queue != QUEUE_SPOOL && page.queue != QUEUE_AUTODETECT;
-        if (is_detected && comesOnTemplate(changed)) return {.to = QUEUE_AUTODETECT, .edit = forget_imaging};
-        if (!isImaged(page)) return {.edit = forget_imaging};
-        const char* const loss = page.queue == QUEUE_ASSET ? lost_colours : lossOfDrawing(page, changed);
-        if (!loss) return {.to = QUEUE_RENDER, .edit = forget};
-        if (canBeImagedAgain(page)) return {.to = QUEUE_IMAGE, .edit = forget_imaging};
-        return {.to = QUEUE_RENDER, .edit = [forget, warnings = warnOf(loss, page)](KXJOB& job) {
-                    forget(job);
-                    job.log.insert(job.log.end(), warnings.begin(), warnings.end());
-                }};
-    };
+        if (const char* const why = whyItStays(job, pagesetup, pool, by_worker)) staying[id] = why;
+        else if (copiesToDo(*job) == 0) change(along_its_route, {});
+        else if (isReadyFor(*job, pagesetup)) change({}, forgetRendering(*job, pagesetup, pool));
+        else jobs.push_back(job);
+    }
     const bool together = pool.isSet();
     if (together && !staying.empty()) return staying;
     const bool has_frames =
@@ -373,6 +378,7 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
     const FRAMES frames = has_frames ? framesOfTemplates() : FRAMES();
     // A document's further pages have higher numbers than the documents that came soon after it.
     std::ranges::stable_sort(jobs, {}, [](const JOB& job) { return std::pair(job->document, job->document_page); });
+    const auto next = [&](const KXJOB& page) { return stepFor(page, pagesetup, pool); };
     for (const auto& [job, why] : goOn(jobs, next, frames, together)) staying[job->id] = why;
     return staying;
 }
