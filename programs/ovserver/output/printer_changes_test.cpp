@@ -392,6 +392,21 @@ TEST_F(PrinterChanges, aHeldOrMovedJobStaysWithItsPrinter)
     KXJobPassOverPrinters({});
 }
 
+// The page set-ups print on one side.
+TEST_F(PrinterChanges, bothSidesThatASenderHasAskedForStayInHisPool)
+{
+    const auto pool = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("both", {.members = {{.key = a.key}, {.key = b.key}}});
+    const unsigned id = bringTo(BEFORE_RENDERING);
+    KXJobUpdate(id, [&](KXJOB& job) {
+        job.pool_key = pool->key;
+        job.flags2 |= JOB2_DUPLEX;
+    });
+    EXPECT_TRUE(renderAgain({id}, b.key, pool->key).empty());
+    EXPECT_TRUE(KXJobFindByJobIDReadonly(id)->flags2 & JOB2_DUPLEX);
+    EXPECT_TRUE(renderAgain({id}, a.key).empty());
+    EXPECT_FALSE(KXJobFindByJobIDReadonly(id)->flags2 & JOB2_DUPLEX) << "who moves it wants what that page set-up does";
+}
+
 TEST_F(PrinterChanges, theFramesOfATemplateStayTogether)
 {
     const unsigned first = bringTo(BEFORE_IMAGING), second = bringTo(BEFORE_IMAGING);

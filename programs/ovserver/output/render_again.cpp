@@ -176,6 +176,9 @@ KXJOBEDIT forgetRendering(const KXJOB& page, KXKEY_ELEMENT pagesetup, KXKEYTO<TY
     const unsigned flags = KXGetJobFlagsForPagesetup(pagesetup), flags2 = KXGetJobFlags2ForPagesetup(pagesetup);
     const unsigned former_flags =
         page.pagesetup ? page.pagesetup->job_flags : KXGetJobFlagsForPagesetup(page.pagesetup_key);
+    // Whichever printer of a pool gets it, what its sender has asked for stays.
+    const bool sender_wants_both_sides =
+        pool.isSet() && page.flags2 & ~KXGetJobFlags2ForPagesetup(page.pagesetup_key) & JOB2_DUPLEX;
     return [=](KXJOB& job) {
         if (pagesetup.isSet()) {
             job.pagesetup_key = pagesetup;
@@ -186,7 +189,8 @@ KXJOBEDIT forgetRendering(const KXJOB& page, KXKEY_ELEMENT pagesetup, KXKEYTO<TY
                 job.flags &= ~unsigned(JOB_NEST);
             }
             job.flags = (job.flags & ~former_flags) | flags;
-            job.flags2 = (job.flags2 & ~unsigned(JOB2_DUPLEX)) | flags2;
+            if (!sender_wants_both_sides) job.flags2 &= ~unsigned(JOB2_DUPLEX);
+            job.flags2 |= flags2;
         }
         job.pagesetup.reset();
         job.media.reset();
