@@ -1,6 +1,7 @@
 // From the hot folder to the printer, with things going wrong on the way.
 #include "tests/support/documents.h"
 #include "tests/support/installation.h"
+#include "tests/support/jpeg.h"
 #include "tests/support/small_disk.h"
 
 #include "kxlib/items/job.h"
@@ -552,6 +553,38 @@ TEST_F(Road, aDocumentThatFillsTheDiskStopsNobody)
     fs::remove(disk.otherData());
     submit("Local", "last", pdf(1));
     EXPECT_TRUE(waitUntil([&] { return printed().contains("last"); }));
+}
+
+// The pages have a disk of their own. /tmp is full, and a document fills the disk of the scratch files.
+TEST_F(Road, aFullDiskBesideThePagesCostsNoFinishedJobs)
+{
+    const SMALLDISK pages(server.root / "pages", "64m"), scratch(server.root / "tmp", "20m"),
+        system(server.root / "system", "1m");
+    if (!pages.mounted) GTEST_SKIP() << "no right to mount a disk";
+    std::ofstream(server.root / "etc/kx.conf", std::ios::app)
+        << "spool_directory = pages/spool\nprint_directory = pages/raster\n";
+    system.fill();
+    const char* const usual = std::getenv("TMPDIR");
+    const std::string before = usual ? usual : "/tmp";
+    ::setenv("TMPDIR", system.path.c_str(), 1);
+    start();
+    ::setenv("TMPDIR", before.c_str(), 1);
+    const unsigned finished = submit("Local", "finished", std::string(30 << 20, 'x'));
+    ASSERT_TRUE(reaches(finished, QUEUE_DONE, JOBSTATUS_WAITING));
+
+    std::string photo = makeJpeg({.components = 3, .space = JCS_RGB}, [](unsigned x, unsigned y) { return x ^ y; });
+    const std::string profile =
+        std::string("ICC_PROFILE\0\1\1", 14) + contentOf(server.root / "lib/icc/monitors/sRGB.icc");
+    const std::size_t size = profile.size() + 2;
+    photo.insert(20, std::string{'\xFF', '\xE2', char(size >> 8), char(size)} + profile);
+    EXPECT_TRUE(reaches(submit("Local", "photo", photo), QUEUE_DONE, JOBSTATUS_WAITING));
+
+    const unsigned greedy = submit("Local", "greedy",
+                                   "%!PS\nnull (w) .tempfile /file exch def /data 65000 string def\n"
+                                   "{{file data writestring} stopped clear} loop\n");
+    EXPECT_TRUE(reaches(greedy, QUEUE_IMAGE, JOBSTATUS_FAILED));
+    EXPECT_THAT(server.client("job " + std::to_string(greedy)), HasSubstr("than there is in tmp"));
+    EXPECT_EQ(job(finished).queue, QUEUE_DONE);
 }
 
 // As a USB disk does that is mounted when somebody logs in.

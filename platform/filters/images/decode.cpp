@@ -105,7 +105,7 @@ int main()
     keepToLimits();
     ::dup2(::open("/dev/null", O_WRONLY), STDERR_FILENO);  // nobody reads it
     // Nothing has asked for it yet.
-    const_cast<SERVERVARIABLES&>(*KXGetVariables()).temp_dir = ::getenv("KX_SCRATCH");
+    const_cast<SERVERVARIABLES&>(*KXGetVariables()).print_dir = ::getenv("KX_SCRATCH");
     std::set_terminate([] { ::_exit(EXIT_MEMORY_IS_FULL); });  // there is none for a further thread
     ::mallopt(M_MMAP_THRESHOLD, 16 << 20);                     // small pictures find the memory of the last one
     ::mallopt(M_TRIM_THRESHOLD, 16 << 20);

@@ -175,13 +175,14 @@ std::optional<KXPROGRAM> commandFor(const DRAWING& drawing)
     std::filesystem::create_directory(scratch, error);
     if (!error && drawing.gothic && !listGothicFont(drawing.directory)) error.assign(errno, std::generic_category());
     if (error) {
-        KXNoteWriteError(error.value());
+        KXNoteWriteError(error.value(), KXGetVariables()->temp_dir);
         KXLOG(LOG_LEVEL_ERROR, "Cannot write to %s: %s", drawing.directory.c_str(), error.message().c_str());
         return std::nullopt;
     }
     KXPROGRAM program{.path = ghostscript_program,
                       .arguments = arguments(drawing),
-                      .environment = KXLimitsOfDocuments(KXGetVariables()->ghostscript_time_limit),
+                      .environment =
+                          KXLimitsOfDocuments(KXGetVariables()->ghostscript_time_limit, KXGetVariables()->temp_dir),
                       .directory = drawing.directory,
                       .pixels = 1};
     program.environment.insert(program.environment.end(), {"TMPDIR=" + scratch, "GS_OPTIONS=", "LD_PRELOAD=./preload"});

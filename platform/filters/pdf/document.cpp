@@ -92,8 +92,11 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
     std::vector<std::string> arguments{path, exact, plates.in_light ? "light" : "inks", kinds[plates.kind]};
     arguments.insert(arguments.end(), plates.printer_inks.begin(), plates.printer_inks.end());
     PDFDOCUMENT document;
-    document.inspection = PDFINSPECTION::start(
-        {.path = inspector, .arguments = arguments, .environment = KXLimitsOfDocuments(seconds)}, abort);
+    document.inspection =
+        PDFINSPECTION::start({.path = inspector,
+                              .arguments = arguments,
+                              .environment = KXLimitsOfDocuments(seconds, KXGetVariables()->temp_dir)},
+                             abort);
     std::size_t said = 0;
     while (document.inspection) {
         const std::optional<std::string> line = document.inspection->nextLine();

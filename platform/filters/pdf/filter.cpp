@@ -17,6 +17,7 @@
 #include "kxlib/system/start.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cmath>
 #include <dlfcn.h>
 #include <fcntl.h>
@@ -56,7 +57,7 @@ public:
         const fs::path file = fs::canonical(target, error);
         if (error) return false;
         fs::create_symlink(file, path_ + "/" + name, error);
-        KXNoteWriteError(error.value());
+        KXNoteWriteError(error.value(), KXGetVariables()->temp_dir);
         if (error) throw fs::filesystem_error("Cannot draw the document", path_, error);
         return true;
     }
@@ -219,7 +220,7 @@ bool inspectDocument(READER& reader, const KXJOB& job, const PAGESETUP& pagesetu
     }
     if (document->lacks_room) {
         KXLOG(LOG_LEVEL_ERROR, "There is no room on the disk for a copy of %s", job.name.c_str());
-        KXNoteFailureCause(FAILURE_NO_ROOM);
+        KXNoteWriteError(ENOSPC, KXGetVariables()->temp_dir);
         return false;
     }
     if (!document->refusal.empty()) {

@@ -116,8 +116,9 @@ int GHOSTSCRIPT::fail(unsigned page, const char* what)
               "Ghostscript needs more than %u MB of memory for the page (ghostscript_memory_limit in etc/kx.conf)",
               KXGetVariables()->ghostscript_memory_limit);
     else if (result == EXIT_DISK_IS_FULL)
-        KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended before it filled the disk: No space left for the document");
-    if (result == EXIT_DISK_IS_FULL) KXNoteFailureCause(FAILURE_NO_ROOM);
+        KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended before it filled the disk of %s: No space left for the document",
+              KXGetVariables()->temp_dir.c_str());
+    if (result == EXIT_DISK_IS_FULL) KXNoteWriteError(ENOSPC, KXGetVariables()->temp_dir);
     if (result == 128 + SIGKILL || result == 128 + SIGTERM) KXNoteFailureCause(FAILURE_PROGRAM_KILLED);
     // An error ends PostScript, and of a PDF that only Ghostscript can repair nobody else knows the pages.
     if (!drawing_.counted()) KXNoteFailureCause(FAILURE_OF_DOCUMENT);

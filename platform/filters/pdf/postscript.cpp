@@ -2,6 +2,7 @@
 
 #include "filters/common/job_file.h"
 #include "kxlib/log/step.h"
+#include "kxlib/system/start.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -78,7 +79,7 @@ void writeSizeInFront(const std::string& path, const std::string& copy)
     for (; from < end && file; from += piece)
         file << partOfFile(path, from, std::min<std::uint64_t>(piece, end - from));
     if (file.flush()) return;
-    KXNoteWriteError(errno);
+    KXNoteWriteError(errno, KXGetVariables()->temp_dir);
     fs::remove(copy);  // and Ghostscript tells what is wrong with the original
 }
 

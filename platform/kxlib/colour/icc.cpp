@@ -268,7 +268,7 @@ std::string iccDescription(std::span<const std::uint8_t> bytes)
 std::string ICCSaveScractchFileProfileMembased(std::span<const std::uint8_t> profile)
 {
     if (!openProfile(profile)) return {};
-    const std::string path = GetScratchFile(getOSTempDirectory() + "/profile", ".icc");
+    const std::string path = GetScratchFile(KXGetVariables()->print_dir + "/profile", ".icc");
     if (path.empty()) return {};
     KXFILE file = KX_fopen(path, "wb");
     if (file) std::fwrite(profile.data(), 1, profile.size(), file.get());

@@ -41,7 +41,7 @@ private:
     static int failed(int error)
     {
         KXNoteWriteError(error);
-        KXLOG(LOG_LEVEL_ERROR, "Cannot keep a turned page in %s: %s", KXGetVariables()->temp_dir.c_str(),
+        KXLOG(LOG_LEVEL_ERROR, "Cannot keep a turned page in %s: %s", KXGetVariables()->print_dir.c_str(),
               std::strerror(error));
         return -1;
     }

@@ -90,7 +90,7 @@ template <class Make> std::string makeScratch(const std::string& base, const std
             if (make(path)) return path;
         }
         if (errno != EEXIST) {
-            KXNoteWriteError(errno);
+            KXNoteWriteError(errno, folder);
             KXLOG(LOG_LEVEL_ERROR, "Cannot create scratch file %s: %s", path.c_str(), std::strerror(errno));
             return {};
         }

@@ -7,7 +7,7 @@
 
 UniqueFd KXNamelessFile()
 {
-    const std::string path = GetScratchFile(KXGetVariables()->temp_dir + "/page", ".raw");
+    const std::string path = GetScratchFile(KXGetVariables()->print_dir + "/page", ".raw");
     if (path.empty()) return {};
     UniqueFd file(::open(path.c_str(), O_RDWR | O_CLOEXEC));
     ::unlink(path.c_str());

@@ -34,7 +34,8 @@ struct {
     std::mutex mutex;
     unsigned running = 0;
     bool one_runs_alone = false;
-    CLOCK::time_point one_waits{};             // for the others to end, so that it can run alone
+    unsigned next_alone = 0;                   // the job that is to run alone when the others have ended
+    CLOCK::time_point one_waits{};             // when it last said so
     std::map<unsigned, KXLACKOFROOM> lacking;  // by job
 } steps;
 
@@ -223,8 +224,8 @@ bool makesRoomFor(const KXJOB& page, std::int64_t too_little)
 bool isTooLarge(const KXJOB& page, std::int64_t was_free)
 {
     const std::string& directory = KXGetVariables()->print_dir;
+    const OTHERS others = othersBeside(page);  // looked at first: one that finishes now is room to be made
     if (makeRoomIn(directory, notablyMoreThan(was_free))) return false;
-    const OTHERS others = othersBeside(page);
     if (!others.behind.empty() || others.leave || !mayHaveLastTry(directory)) return false;
     KXLOG(LOG_LEVEL_ERROR, "Job %s needs more room than the disk of %s can give it, which is %.0f MB",
           page.name.c_str(), directory.c_str(), static_cast<double>(was_free) / 1e6);
@@ -240,15 +241,39 @@ bool mayWait(const KXJOB& page, KXLACKOFROOM lack)
     return true;
 }
 
+void keepOthersWaitingLocked(unsigned job_id)
+{
+    steps.next_alone = job_id;
+    steps.one_waits = CLOCK::now();
+}
+
 // Steps run side by side until a page needs the disk to itself. `lack` is why this one has waited.
-bool mayRunBesideOthers(const std::optional<KXLACKOFROOM>& lack)
+bool mayRunBesideOthers(unsigned job_id, const std::optional<KXLACKOFROOM>& lack)
 {
     constexpr auto between_looks = 3s;
     const std::lock_guard lock(steps.mutex);
-    if (steps.one_runs_alone) return false;
-    if (!lack || lack->what == KXLACKOFROOM::MORE) return CLOCK::now() - steps.one_waits >= between_looks;
-    if (steps.running == 0) return true;
-    steps.one_waits = CLOCK::now();
+    const bool another_is_next = steps.next_alone != job_id && CLOCK::now() - steps.one_waits < between_looks;
+    if (steps.one_runs_alone || another_is_next) return false;
+    if (!lack || lack->what == KXLACKOFROOM::MORE || steps.running == 0) return true;
+    keepOthersWaitingLocked(job_id);
+    return false;
+}
+
+// It begins in a moment, on another thread.
+void letIn(unsigned job_id, const KXLACKOFROOM& lack)
+{
+    const std::lock_guard lock(steps.mutex);
+    if (lack.what == KXLACKOFROOM::A_TRY_ALONE) keepOthersWaitingLocked(job_id);
+}
+
+// As mayWait, where the full disk isn't that of the pages and only scratch files lie on it. Pages and finished jobs
+// stay.
+bool mayWaitForOtherDisk(const KXJOB& page, KXLACKOFROOM lack, const std::string& directory)
+{
+    const auto reserve = static_cast<std::uint64_t>(KXDiskReserve(directory));
+    if (lack.what != KXLACKOFROOM::MORE || !hasRoom(directory, reserve, reserve)) return mayWait(page, {});
+    KXLOG(LOG_LEVEL_ERROR, "Job %s needs more room for scratch files than there is in %s", page.name.c_str(),
+          directory.c_str());
     return false;
 }
 
@@ -311,8 +336,12 @@ std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue)
 {
     return [=, low = std::optional<bool>(), on_low_disk = std::map<int, bool>()](const KXJOB& job) mutable {
         const std::optional<KXLACKOFROOM> lack = lackOf(job.id);
-        if (!mayRunBesideOthers(lack)) return false;
-        if (lack) return makesRoomFor(job, lack->was_free);
+        if (!mayRunBesideOthers(job.id, lack)) return false;
+        if (lack) {
+            const bool has_room = makesRoomFor(job, lack->was_free);
+            if (has_room) letIn(job.id, *lack);
+            return has_room;
+        }
         if (!isImaged(queue)) return true;
         if (!low) low = isLow();
         if (!*low) return true;
@@ -357,16 +386,13 @@ KXPAGEWRITER::~KXPAGEWRITER() { end(); }
 
 void KXPAGEWRITER::begin(unsigned job_id)
 {
-    const std::int64_t free = GetFreeDiskSpace(KXGetVariables()->print_dir);
+    was_free_ = GetFreeDiskSpace(KXGetVariables()->print_dir);
     const std::lock_guard lock(steps.mutex);
     const auto lacking = steps.lacking.extract(job_id);
-    // Another step may have begun since the page was let in.
+    // Another step that was let in at the same moment may have begun, or begins now and ends that.
     alone_ = lacking && lacking.mapped().what == KXLACKOFROOM::A_TRY_ALONE && steps.running == 0;
-    if_full_ = alone_ ? KXLACKOFROOM{KXLACKOFROOM::MORE, free} : KXLACKOFROOM{};
-    if (alone_) {
-        steps.one_runs_alone = true;
-        steps.one_waits = {};
-    }
+    steps.one_runs_alone = alone_;
+    if (alone_) steps.one_waits = {};
     ++steps.running;
 }
 
@@ -385,4 +411,12 @@ bool KXPAGEWRITER::mayGoOn(const KXJOB& next_page)
     return room;
 }
 
-bool KXPAGEWRITER::mayTryAgain(const KXJOB& job) { return mayWait(job, if_full_); }
+bool KXPAGEWRITER::mayTryAgain(const KXJOB& job, const std::string& full_directory)
+{
+    std::unique_lock lock(steps.mutex);
+    const bool was_alone = alone_ && steps.one_runs_alone;
+    lock.unlock();
+    const KXLACKOFROOM lack = was_alone ? KXLACKOFROOM{KXLACKOFROOM::MORE, was_free_} : KXLACKOFROOM{};
+    const bool on_disk_of_pages = full_directory.empty() || KXHasDiskOfPages(full_directory);
+    return on_disk_of_pages ? mayWait(job, lack) : mayWaitForOtherDisk(job, lack, full_directory);
+}

@@ -60,14 +60,14 @@ public:
     KXPAGEWRITER(const KXPAGEWRITER&) = delete;
 
     bool mayGoOn(const KXJOB& next_page);  // of a document. False: the page is to wait in its queue
-    // After it ran out of room. True: the job is to wait until KXRoomForSteps lets it begin again. False: it is too
-    // large for the disk.
-    bool mayTryAgain(const KXJOB& job);
+    // After it ran out of room, in that directory or where the pages lie. True: the job is to wait until KXRoomForSteps
+    // lets it begin again. False: it is too large for the disk.
+    bool mayTryAgain(const KXJOB& job, const std::string& full_directory = {});
 
 private:
     void begin(unsigned job_id);
     void end();
 
-    bool alone_ = false;    // nobody else begins
-    KXLACKOFROOM if_full_;  // why the page waits should it find no room
+    bool alone_ = false;         // when it began
+    std::int64_t was_free_ = 0;  // bytes, then
 };

@@ -30,6 +30,11 @@ TEST_F(Jobs, aPageThatFindsNoRoomIsTriedAloneBeforeItFails)
         EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(first)) << "it gets the disk to itself";
     }
     EXPECT_TRUE(KXRoomForSteps(QUEUE_IMAGE)(first));
+    EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(second)) << "the first one is about to begin";
+    {
+        KXPAGEWRITER one(first), other(second);
+        EXPECT_TRUE(one.mayTryAgain(first)) << "another began beside it all the same";
+    }
 
     const auto triesUntilItFails = [&] {
         int tries = 1;

@@ -54,6 +54,7 @@ const PACE pace_of_step(1000, 600);
 struct KXSTEPLOG::STEP {  // with the log's mutex
     unsigned job_id;
     KXFAILURECAUSE cause = FAILURE_OF_ITS_OWN;
+    std::string full_directory;
     std::vector<LOGMESSAGE> first;
     std::deque<LOGMESSAGE> last;
     PLACES places;
@@ -312,6 +313,7 @@ void KXSTEPLOG::goOnWith(unsigned job_id)
     const std::lock_guard lock(state().mutex);
     current_job = step_->job_id = job_id;
     step_->cause = FAILURE_OF_ITS_OWN;
+    step_->full_directory.clear();
     step_->first.clear();
     step_->last.clear();
 }
@@ -330,16 +332,26 @@ KXFAILURECAUSE KXSTEPLOG::cause() const
     return step_->cause;
 }
 
-void KXNoteFailureCause(KXFAILURECAUSE cause)
+std::string KXSTEPLOG::fullDirectory() const
+{
+    const std::lock_guard lock(state().mutex);
+    return step_->full_directory;
+}
+
+static void noteCause(KXFAILURECAUSE cause, const std::string& full_directory)
 {
     const std::lock_guard lock(state().mutex);
     KXSTEPLOG::STEP* const step = stepOf(state(), current_job);
-    if (step && step->cause == FAILURE_OF_ITS_OWN) step->cause = cause;
+    if (!step || step->cause != FAILURE_OF_ITS_OWN) return;
+    step->cause = cause;
+    step->full_directory = full_directory;
 }
 
-void KXNoteWriteError(int error)
+void KXNoteFailureCause(KXFAILURECAUSE cause) { noteCause(cause, {}); }
+
+void KXNoteWriteError(int error, const std::string& directory)
 {
-    if (isDiskFull(error)) KXNoteFailureCause(FAILURE_NO_ROOM);
+    if (isDiskFull(error)) noteCause(FAILURE_NO_ROOM, directory);
 }
 
 KXLOGFILTER::KXLOGFILTER(std::function<bool(LOGMESSAGE&)> passes)

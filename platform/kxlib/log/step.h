@@ -6,6 +6,7 @@
 #include "kxlib/log/log.h"
 
 #include <memory>
+#include <string>
 
 // Where the fault doesn't lie in the page that the step works on. Drivers and input filters answer with plain numbers,
 // so whoever finds the cause notes it for the step, and the step's host asks for it.
@@ -18,7 +19,9 @@ enum KXFAILURECAUSE {
     FAILURE_OTHER_FONTS      // the page uses fonts of the system, and those of this machine aren't the server's
 };
 void KXNoteFailureCause(KXFAILURECAUSE cause);  // the first one counts
-void KXNoteWriteError(int error);  // where a write has failed: its error number, which tells a full disk from the rest
+// Where a write has failed: its error number, which tells a full disk from the rest. The directory is for files that
+// may lie on another disk than the pages.
+void KXNoteWriteError(int error, const std::string& directory = {});
 
 // Until it goes, this thread and the tasks that it starts log for that job. All that is logged for the job meanwhile,
 // on any thread, is the step's.
@@ -34,6 +37,7 @@ public:
 
     std::vector<LOGMESSAGE> messages() const;  // errors and warnings, the oldest first
     KXFAILURECAUSE cause() const;
+    std::string fullDirectory() const;  // with FAILURE_NO_ROOM, if it was noted
 
     struct STEP;
 

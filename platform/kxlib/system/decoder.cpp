@@ -109,14 +109,20 @@ IDLE& idle = *new IDLE;  // never destroyed: jobs may end until the process is g
 
 }  // namespace
 
-std::vector<std::string> KXLimitsOfDocuments(unsigned seconds)
+std::vector<std::string> KXLimitsOfDocuments(unsigned seconds, const std::string& scratch)
 {
     const SERVERVARIABLES& server = *KXGetVariables();
     // Pages of other jobs are written meanwhile, and may go below the reserve themselves.
-    const std::int64_t reserve = KXDiskReserve(server.temp_dir) / 2;
+    const std::int64_t reserve = KXDiskReserve(scratch) / 2;
     return {"KX_MEMORY_LIMIT=" + std::to_string(server.ghostscript_memory_limit),
             "KX_TIME_LIMIT=" + std::to_string(seconds), "KX_DISK_RESERVE=" + std::to_string(reserve >> 20),
-            "KX_SCRATCH=" + std::filesystem::absolute(server.temp_dir).string()};
+            "KX_SCRATCH=" + std::filesystem::absolute(scratch).string()};
+}
+
+// What is kept of them may be as large as their pages, and lies there.
+static std::vector<std::string> limitsOfPictures()
+{
+    return KXLimitsOfDocuments(KXGetVariables()->ghostscript_time_limit, KXGetVariables()->print_dir);
 }
 
 // False: it is gone.
@@ -138,7 +144,7 @@ KXDECODER::KXDECODER() = default;
 
 std::unique_ptr<KXDECODER> KXDECODER::start(const std::string& task, int file, const ABORTFLAG* abort)
 {
-    const std::vector<std::string> limits = KXLimitsOfDocuments(KXGetVariables()->ghostscript_time_limit);
+    const std::vector<std::string> limits = limitsOfPictures();
     std::unique_ptr<KXDECODER> decoder(new KXDECODER);
     decoder->abort_ = abort;
     decoder->process_ = idle.take(limits);
@@ -164,8 +170,7 @@ KXDECODER::~KXDECODER()
 void KXDECODER::prepare()
 {
     if (!idle.isEmpty()) return;
-    if (auto process = startProcess(KXLimitsOfDocuments(KXGetVariables()->ghostscript_time_limit)))
-        idle.add(std::move(process));
+    if (auto process = startProcess(limitsOfPictures())) idle.add(std::move(process));
 }
 
 int KXDECODER::read(void* to, std::size_t size)

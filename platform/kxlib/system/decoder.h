@@ -14,8 +14,8 @@
 #include <vector>
 
 // What a program that reads a document may take of memory, disk and time, as its environment. The time is seconds of
-// processor time without output. filters/common/limits.h keeps the program to it.
-std::vector<std::string> KXLimitsOfDocuments(unsigned seconds);
+// processor time without output, and `scratch` is where it may write. filters/common/limits.h keeps the program to it.
+std::vector<std::string> KXLimitsOfDocuments(unsigned seconds, const std::string& scratch);
 constexpr int EXIT_DISK_IS_FULL = 75, EXIT_MEMORY_IS_FULL = 76;  // how such a program tells which limit has ended it
 constexpr int EXIT_DOCUMENT_IS_LOST = 77;                        // it has said why; further pages can't be read either
 

@@ -174,7 +174,7 @@ void runJob(const JOBKIND& kind, JOBSLOT& slot, KXJOB job)
     slot.page_failed = nullptr;
     if (done) return;
 
-    if (log.cause() == FAILURE_NO_ROOM && writer.mayTryAgain(job)) {
+    if (log.cause() == FAILURE_NO_ROOM && writer.mayTryAgain(job, log.fullDirectory())) {
         KXLOG(LOG_LEVEL_WARNING, "Job %s waits for room on the disk", job.name.c_str());
         job.waits_for = room_on_the_disk;
         stopJobStep(job);
