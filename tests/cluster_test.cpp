@@ -674,6 +674,22 @@ TEST(Cluster, pagesWaitForRoomOnTheOnlyNode)
     EXPECT_EQ(takePrints(master).size(), 3u);
 }
 
+TEST(Cluster, aDocumentTooLargeForTheOnlyNodeHoldsUpNoOther)
+{
+    INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
+    master.useTestClock();
+    const SMALLDISK disk(workDirectory(node, "tmp"), "20m");
+    if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
+    switchOn(node);
+    const SHORTPAUSES pauses(quarter_of_a_second);
+    master.start();
+    print(master, "%!PS\nnull (w) .tempfile /file exch def /data 65000 string def\n"
+                  "{{file data writestring} stopped clear} loop\n");
+    print(master, document({magenta_bar}));
+    EXPECT_TRUE(waitUntil([&] { return jobsIn(master, QUEUE_DONE).size() == 1; }));
+    EXPECT_TRUE(waitUntil([&] { return jobsIn(master, QUEUE_IMAGE).at(0).status == JOBSTATUS_FAILED; }));
+}
+
 TEST(Cluster, aServerThatIsKilledWhileItsNodeDeliversKeepsNoUnknownFiles)
 {
     INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));

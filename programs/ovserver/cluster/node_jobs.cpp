@@ -62,6 +62,10 @@ public:
     void run(const ABORTFLAG& task_abort)
     {
         log_.emplace(job_.id);
+        {
+            const ALLSCHEDULERLOCKS locks;
+            is_alone_ = slots().one_at_a_time;
+        }
         OUTCOME outcome = guarded(FAILED, [&] { return work(); });
         if (outcome != DONE && log_->cause() == FAILURE_NO_ROOM) outcome = NO_ROOM;
         if (outcome == DONE && !takeResults()) outcome = FAILED;
@@ -225,14 +229,16 @@ private:
         constexpr unsigned most_doublings = 7;
         const ALLSCHEDULERLOCKS locks;
         const unsigned doublings = std::min(node_->failures[job_.queue]++, most_doublings);
-        SLAVESLOTS& table = isRender() ? node_->render : node_->image;
-        table.closed_until = std::chrono::steady_clock::now() + passed_over_for * (1 << doublings);
+        slots().closed_until = std::chrono::steady_clock::now() + passed_over_for * (1 << doublings);
         node_->trouble = trouble;
     }
+
+    SLAVESLOTS& slots() const { return isRender() ? node_->render : node_->image; }
 
     void forgetTrouble()
     {
         const ALLSCHEDULERLOCKS locks;
+        slots().one_at_a_time = false;
         node_->failures.erase(job_.queue);
         if (node_->failures.empty()) node_->trouble.clear();
     }
@@ -251,19 +257,30 @@ private:
     }
 
     // The node may lack what the step needs, so the job has failed only when another machine fails it, too. Without one
-    // it waits for room on the node.
+    // it waits for room on the node, which then gets one job at a time. One that fills the disk alone is too large.
     void failOnNode(bool node_is_full)
     {
         KXLOG(LOG_LEVEL_ERROR, isRender() ? "Job %s failed to render on node %s" : "Job %s failed to image on node %s",
               job_.name.c_str(), nodeName());
         const bool others_can_try = tryJobElsewhere(*node_, job_) == OTHERS::CAN_TRY;
         if (!others_can_try && !node_is_full) return failPage();
+        if (!others_can_try && is_alone_) {
+            KXLOG(LOG_LEVEL_ERROR, "Job %s needs more room than the disk of node %s can give it", job_.name.c_str(),
+                  nodeName());
+            forgetTrouble();
+            return fail();
+        }
         restNode("job " + job_.name +
                  (node_is_full ? " filled its disk"
                   : isRender() ? " failed to render"
                                : " failed to image"));
-        if (others_can_try) KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on another machine", job_.name.c_str());
-        else job_.waits_for = "room on the disk of node " + std::string(nodeName());
+        if (others_can_try) {
+            KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on another machine", job_.name.c_str());
+        } else {
+            job_.waits_for = "room on the disk of node " + std::string(nodeName());
+            const ALLSCHEDULERLOCKS locks;
+            slots().one_at_a_time = true;
+        }
         waitAgain();
     }
 
@@ -288,10 +305,7 @@ private:
             job_.log, [](const LOGMESSAGE& message) { return message.text == lost_text || message.text == idle_text; });
         KXLogMessageWithLine("slavesupport", __LINE__, "SlaveJobThread", LOG_LEVEL_ERROR, "%s", how);
         const OTHERS others = tryJobElsewhere(*node_, job_);
-        if (others == OTHERS::HAVE_TRIED) {
-            KXNoteFailureCause(FAILURE_OF_PAGE);  // not of its printer: for another one it would take more nodes
-            return fail();
-        }
+        if (others == OTHERS::HAVE_TRIED) return fail();
         takeErrors(job_, *log_);
         if (others == OTHERS::CAN_TRY || !lost_before) return waitAgain();
         job_.status = JOBSTATUS_HELD;
@@ -308,6 +322,7 @@ private:
 
     void fail()
     {
+        KXNoteFailureCause(FAILURE_OF_PAGE);  // not of its printer: for another one it would take more nodes
         forgetFirstTry(job_.queue, job_.id);
         failJob(job_, *log_);
     }
@@ -317,6 +332,7 @@ private:
     KXJOB job_;                  // as it is without the node; of a document, the job of the page in work
     const unsigned started_id_;  // by which the node knows the job
     ABORTFLAG& abort_;
+    bool is_alone_ = false;         // on the node, among jobs of its kind
     std::optional<KXSTEPLOG> log_;  // from the beginning of run() to its end
     std::atomic<NODEWATCH::STATE> state_ = NODEWATCH::AT_WORK;
     std::optional<KXRPC> connection_;

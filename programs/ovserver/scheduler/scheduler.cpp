@@ -87,6 +87,7 @@ bool mayBeginOneMore(const JOBKIND& kind, const CLUSTERNODE& node, const std::op
 {
     using namespace std::chrono_literals;
     const SLAVESLOTS& table = node.*kind.slots;
+    if (table.one_at_a_time) return table.running == 0;
     if (table.running < table.limit) return true;
     if (kind.queue == QUEUE_ASSET || &node != &local_server) return false;
     const auto jobsInWork = [&](const auto& such) {

@@ -28,4 +28,5 @@ struct SLAVESLOTS {                   // one job kind of one machine; guarded by
     std::deque<JOBSLOT> slots;
     // a render node that refused or lost a job isn't asked before
     std::chrono::steady_clock::time_point closed_until{};
+    bool one_at_a_time = false;  // jobs have filled its disk, until one is done
 };
