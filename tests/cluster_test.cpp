@@ -665,11 +665,14 @@ TEST(Cluster, pagesWaitForRoomOnTheOnlyNode)
     print(master, longDocument(3));
     worksOnAJob(node);
     disk.fill();
-    EXPECT_TRUE(waitUntil([&] {
+    const auto tellsWhy = [&] {
         return std::ranges::any_of(jobsIn(master, QUEUE_IMAGE), [](const KXJOB& job) {
             return job.waits_for.starts_with("room on the disk of node");
         });
-    }));
+    };
+    EXPECT_TRUE(waitUntil(tellsWhy));
+    EXPECT_TRUE(logs(node, "Not enough free raster disk space"));
+    EXPECT_TRUE(waitUntil(tellsWhy)) << "also when the node no longer begins with the page";
     std::filesystem::remove(disk.otherData());
     EXPECT_EQ(takePrints(master).size(), 3u);
 }

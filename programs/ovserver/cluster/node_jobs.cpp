@@ -100,6 +100,7 @@ private:
 
     bool isRender() const { return job_.queue == QUEUE_RENDER; }
     const char* nodeName() const { return nodeNameOf(product_).c_str(); }
+    std::string roomOnNode() const { return "room on the disk of node " + nodeNameOf(product_); }
 
     OUTCOME work()
     {
@@ -166,6 +167,7 @@ private:
         if (connection_->WriteFlush() == 0) connection_->ReadULong(word);
 
         if (answer == RPC_LACKS_CODE) return lacks(needs, reason);
+        if (answer == RPC_LACKS_ROOM && !hasMachineFor(job_, node_.get())) job_.waits_for = roomOnNode();
         const ALLSCHEDULERLOCKS locks;
         node_->trouble = reason;
         return REFUSED;
@@ -277,7 +279,7 @@ private:
         if (others_can_try) {
             KXLOG(LOG_LEVEL_JOB, "Job %s is tried once more on another machine", job_.name.c_str());
         } else {
-            job_.waits_for = "room on the disk of node " + std::string(nodeName());
+            job_.waits_for = roomOnNode();
             const ALLSCHEDULERLOCKS locks;
             slots().one_at_a_time = true;
         }

@@ -296,7 +296,7 @@ void skipRendering(KXJOB job)
 
 std::mutex& jobschedulerLock(KXQUEUE queue) { return kindOf(queue)->lock; }
 
-bool hasMachineFor(const KXJOB& job)
+bool hasMachineFor(const KXJOB& job, const CLUSTERNODE* other_than)
 {
     JOBKIND& kind = *kindOf(job.queue);
     {
@@ -305,18 +305,18 @@ bool hasMachineFor(const KXJOB& job)
     }
     const std::string code = codeThatMatters(kind, job);
     const std::lock_guard lock(kind.lock);
-    return std::ranges::any_of(placesFor(kind, job, code), [&](const auto& node) { return takesJobs(kind, *node); });
+    return std::ranges::any_of(placesFor(kind, job, code),
+                               [&](const auto& node) { return node.get() != other_than && takesJobs(kind, *node); });
 }
 
 OTHERS tryJobElsewhere(const CLUSTERNODE& node, const KXJOB& job)
 {
     JOBKIND& kind = *kindOf(job.queue);
-    const std::string code = codeThatMatters(kind, job);
-    const std::lock_guard lock(kind.lock);
-    if (kind.tried_on.try_emplace(job.id, &node).first->second != &node) return OTHERS::HAVE_TRIED;
-    const bool can_try = std::ranges::any_of(
-        placesFor(kind, job, code), [&](const auto& place) { return place.get() != &node && takesJobs(kind, *place); });
-    return can_try ? OTHERS::CAN_TRY : OTHERS::ARE_NONE;
+    {
+        const std::lock_guard lock(kind.lock);
+        if (kind.tried_on.try_emplace(job.id, &node).first->second != &node) return OTHERS::HAVE_TRIED;
+    }
+    return hasMachineFor(job, &node) ? OTHERS::CAN_TRY : OTHERS::ARE_NONE;
 }
 
 void forgetFirstTry(KXQUEUE queue, unsigned job_id)

@@ -24,7 +24,8 @@ class ALLSCHEDULERLOCKS {
     const std::lock_guard<std::mutex> asset_{jobschedulerLock(QUEUE_ASSET)};
 };
 void setLocalLimits(const SYSTEMSETTINGS& settings);  // under all locks
-bool hasMachineFor(const KXJOB& job);  // false: it waits until a node is back, or the settings allow it here
+// False: it waits until a node is back, or the settings allow it here. The node `other_than` doesn't count.
+bool hasMachineFor(const KXJOB& job, const CLUSTERNODE* other_than = nullptr);
 // A node has failed or lost a job, which another machine does next: this one, or another node when this machine takes
 // no such jobs. Only when there is none does the job go to the same node again.
 enum class OTHERS { CAN_TRY, ARE_NONE, HAVE_TRIED };
