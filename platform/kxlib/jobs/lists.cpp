@@ -347,7 +347,7 @@ std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
         if (!is_coming && page->status == JOBSTATUS_WAITING && wanted(*page)) return page;
     }
     return firstWantedJob(QUEUE_PRINT, printer_id, wanted,
-                          KXPrinterCanPrint(printer_id) ? no_limit : most_asked_of_a_printer);
+                          sparing.empty() || KXPrinterCanPrint(printer_id) ? no_limit : most_asked_of_a_printer);
 }
 
 void KXJobFinishFirst(const KXJOB& printed)

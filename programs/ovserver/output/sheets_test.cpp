@@ -302,6 +302,7 @@ TEST_F(Sheets, aPageThatIsMovedWhileItsQueueIsReadWaitsForNoSheet)
 // The server is killed while it writes a sheet: here the files of that moment come back.
 TEST_F(Sheets, aStartRemovesTheSheetThatAKillLeft)
 {
+    sheetSize(1, 2000);  // on a roll the page would fill its sheet, which begins at once
     add({"slow", 20, 60000, 'a'}, "contone", QUEUE_NEST);
     const std::set<std::string> files = printFiles();
     KXOutputForceNestingJob(printer("contone"), OUTPUT_WHAT_WAITS);
