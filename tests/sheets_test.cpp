@@ -770,6 +770,19 @@ TEST_F(SheetServer, releaseTellsThatANewDriverCantPrintATemplatesSheet)
     EXPECT_NE(told.find("print its file once more"), std::string::npos) << told << server.client("jobs");
 }
 
+TEST_F(SheetServer, aReleasedPageIsPrintedOnAsManySidesAsItsPageSetupSaysNow)
+{
+    server.client("set pagesetup Duplex logo='{\"path\": \"lib/logos/none.png\"}'");
+    for (const auto& [before, now] : {std::pair{"on", "off"}, {"off", "on"}}) {
+        server.client(std::string("set pagesetup Duplex print_logo=on duplex=") + before);
+        print("page.ps", {"CM"}, "--to Duplex");
+        ASSERT_TRUE(listed("render", "failed"));
+        server.client(std::string("set pagesetup Duplex print_logo=off duplex=") + now);
+        server.client("release render");
+        for (const std::string& file : prints(1)) EXPECT_EQ(file.starts_with("front"), now == std::string("on"));
+    }
+}
+
 TEST_F(SheetServer, aTemplateThatCantBeUsedFailsTheJob)
 {
     print("spoiled.ps", {"CM"}, "--to Plain --ticket Spoiled");

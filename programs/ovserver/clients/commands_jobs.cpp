@@ -372,8 +372,10 @@ void renewTicket(KXJOB& job)
 // A set-up that was mended meanwhile counts, unless the page is rendered already.
 void renewSetups(KXJOB& job)
 {
-    if (job.pagesetup)
+    if (job.pagesetup) {
         job.flags = (job.flags & ~job.pagesetup->job_flags) | KXGetJobFlagsForPagesetup(job.pagesetup_key);
+        job.flags2 = (job.flags2 & ~job.pagesetup->job_flags2) | KXGetJobFlags2ForPagesetup(job.pagesetup_key);
+    }
     job.pagesetup.reset();
     job.media.reset();
     renewTicket(job);
