@@ -268,7 +268,9 @@ std::string iccDescription(std::span<const std::uint8_t> bytes)
 std::string ICCSaveScractchFileProfileMembased(std::span<const std::uint8_t> profile)
 {
     if (!openProfile(profile)) return {};
-    const std::string path = GetScratchFile(KXGetVariables()->print_dir + "/profile", ".icc");
+    // An absolute path: relative ones count from the directory of profiles.
+    const auto base = std::filesystem::absolute(KXGetVariables()->print_dir) / "profile";
+    const std::string path = GetScratchFile(base, ".icc");
     if (path.empty()) return {};
     KXFILE file = KX_fopen(path, "wb");
     if (file) std::fwrite(profile.data(), 1, profile.size(), file.get());
