@@ -680,8 +680,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     EXPECT_THAT(server.client("jobs"), testing::ContainsRegex("failed  .*SC-P9000  kxclient \\(.+\\)\n"));
     const std::string sent = server.client("print --no-wait --to Flat --test welcome.pdf"),
                       number = std::to_string(std::atoi(sent.c_str() + sent.find("job ") + 4));
-    EXPECT_TRUE(
-        waitUntil([&] { return server.client("jobs").find("(Cannot connect to 127.0.0.1") != std::string::npos; }));
+    EXPECT_TRUE(waitUntil([&] { return server.client("jobs").find("(127.0.0.1 is busy") != std::string::npos; }));
     const auto moved = [&] { return server.client("move --from Flat SC-P9000").empty(); };
     EXPECT_TRUE(waitUntil(moved)) << "between two tries to connect";
     EXPECT_TRUE(waitUntil([&] { return server.client("jobs done").find(number + "  done") != std::string::npos; }))

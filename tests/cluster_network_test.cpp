@@ -136,6 +136,12 @@ TEST_F(ClusterNetwork, whatANodeHasIsNotSentAgain)
     EXPECT_LT(bytesOfAJob(), large / 10);
 }
 
+TEST_F(ClusterNetwork, aNodeWithCableAndWLANAnswersFromTheAddressThatWasAsked)
+{
+    host->on([] { ASSERT_EQ(std::system("PATH=$PATH:/sbin; ip address add 10.77.0.200/24 dev eth0"), 0); });
+    EXPECT_TRUE(KX_getProductInfo("10.77.0.200", node->port + 3, soon));
+}
+
 TEST_F(ClusterNetwork, aNodeServesOnlyThePeersOfItsList)
 {
     const NETWORK::HOST& stranger = network.addHost();

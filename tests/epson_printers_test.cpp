@@ -262,7 +262,7 @@ TEST_F(Epson, aNewPrinterIsSetUpForTheInksThatItHolds)
         EXPECT_THAT(server.client("settings media " + told.name), testing::ContainsRegex("Ink Set +Violet"));
         EXPECT_THAT(told.said, Not(HasSubstr("Its inks")));
         const ADDEDPRINTER guessed(server, driver, {.address = cyan->address});
-        EXPECT_THAT(guessed.said, HasSubstr("Its inks are set to 8 Colour; others: bin/kxclient"));
+        EXPECT_THAT(guessed.said, HasSubstr("Its inks are set to 8 Colour; if it has others: bin/kxclient"));
     }
 }
 
@@ -481,11 +481,12 @@ TEST_F(Epson, aPageIsPrintedOnceThoughTheServerEndsWhileItsChartDries)
             return server.client("job " + std::to_string(id)).find("1 printed") != std::string::npos;
         };
         ASSERT_TRUE(waitUntil(isOut)) << server.client("jobs");
+        const std::size_t logged = server.log().size();
         server.end(signal);
         server.start();
         EXPECT_TRUE(waitUntil([&] { return server.client("jobs print").empty() || printed() > 1; }));
         EXPECT_EQ(printed(), 1u) << signal;
-        EXPECT_THAT(server.log(), HasSubstr("has not measured the chart"));
+        EXPECT_THAT(server.log().substr(logged), HasSubstr("has not measured the chart")) << signal;
     }
 }
 

@@ -111,8 +111,8 @@ TEST_F(Inks, areThoseThatTheDocumentAsksFor)
         {"black ink",              "0 0 0 1 k",      {{0, 0, 0, 100, 0},   {0, 0, 0, 100, 0, 0},    {100}, {100, 0, 0, 0},   {14, 12, 13}}},
         {"a tint of it",           "0 0 0 .4 k",     {{0, 0, 0, 22, 0},    {0, 0, 0, 21, 0, 0},     {22},  {40, 0, 0, 0},    {66, 66, 67}}},
         {"grey",                   ".6 g",           {{0, 0, 0, 22, 0},    {0, 0, 0, 21, 0, 0},     {22},  {40, 0, 0, 0},    {60, 60, 60}}},
-        {"a spot colour",          "/S cs 1 scn",    {{0, 60, 100, 0, 0},  {0, 21, 15, 6, 31, 1},   {24},  {0, 0, 80, 100},  {100, 35, 0}}},
-        {"half of it",             "/S cs .5 scn",   {{0, 22, 26, 0, 0},   {2, 8, 7, 2, 10, 3},     {12},  {0, 0, 39, 45},   {100, 70, 52}}},
+        {"a spot colour",          "/S cs 1 scn",    {{0, 61, 95, 0, 0},   {0, 21, 15, 6, 31, 1},   {24},  {0, 0, 80, 100},  {100, 35, 0}}},
+        {"half of it",             "/S cs .5 scn",   {{0, 22, 29, 0, 0},   {2, 8, 7, 2, 10, 3},     {12},  {0, 0, 40, 50},   {100, 70, 52}}},
         {"channels named lights",  "/L cs 0 0 1 scn",{{72, 56, 0, 0, 0},   {27, 29, 7, 23, 14, 17}, {50},  {0, 88, 77, 0},   {0, 0, 100}}},
         {"white ink, if there is", "/W cs 1 scn",    {{0, 0, 0, 0, 75},    {2, 39, 4, 12, 30, 0},   {30},  {0, 0, 100, 0},   {93, 0, 55}}},
     };
@@ -234,6 +234,29 @@ TEST_F(Inks, ofListedColoursAreThoseOfTheSameValuesInTheDrawing)
     EXPECT_GT(light[1][2], light[1][0]) << "blue, not the document's orange";
 }
 
+// One that looks like the paper can't be seen on it, and a dark one isn't lightened as pictures are.
+TEST_F(Inks, ofListedColoursShowWhatWasMeasured)
+{
+    std::ofstream(server.root / "patches.pdf")
+        << document({"/P cs 1 scn 0 0 18 18 re f /D cs 1 scn 18 0 18 18 re f"}, 2 * SIDE, SIDE,
+                    "/ColorSpace<</P[/Separation/Paper/DeviceCMYK 5 0 R]/D[/Separation/Dark/DeviceCMYK 5 0 R]>>",
+                    {"<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .6 1 0]>>"});
+    const std::string list = server.root / "list.json";
+    std::ofstream(list) << R"([{"name": "Paper", "flags": 32, "L": 92, "a": 0, "b": 8},)"
+                        << R"({"name": "Dark", "flags": 32, "L": 25, "a": 8, "b": -25}])";
+    server.client("add colour-list Measured " + list);
+    TESTPROFILE::save(server.root / "lib/icc/printers/four.icc", cmsSigCmykData, 4, cmsSigLabData, 17, {92, 0, 8});
+    std::vector<INKS> dark;
+    for (const char* const setup : {"special_colours_key=Measured", "special_colours_key=Measured black_point=off"}) {
+        const std::vector<INKS> printed =
+            print({SCREENED, {"cmyk"}, "CMYK", "output_profile=printers/four.icc", setup}, 2);
+        ASSERT_EQ(printed.size(), 2u) << messages;
+        EXPECT_EQ(printed[0], INKS(4));
+        dark.push_back(printed[1]);
+    }
+    EXPECT_EQ(dark[0], dark[1]);
+}
+
 TEST_F(Inks, ofANegativeShowWhatIsLightAsDark)
 {
     std::ofstream(server.root / "patches.pdf")
@@ -252,20 +275,25 @@ TEST_F(Inks, ofANegativeShowWhatIsLightAsDark)
 }
 
 // Flattened shadows and gradients are mixtures of a spot colour with black, and lie on areas of that colour.
-TEST_F(Inks, ofAMixtureAreThoseThatTheSetupGivesForItsSpotColour)
+TEST_F(Inks, ofAMixtureAreThoseOfItsSpotColour)
 {
-    const std::string program = "{exch dup .6 mul exch 0 4 1 roll 3 -1 roll}";  // orange, and black
+    const std::string lab = "[/Lab<</WhitePoint[0.9642 1 0.8249]/Range[-128 127 -128 127]>>]",
+                      program = "{pop dup -35 mul 100 add exch dup 70 mul exch 80 mul}";
     std::ofstream(server.root / "patches.pdf")
         << document({"/S cs 1 scn 0 0 18 18 re f /M cs 1 0 scn 18 0 18 18 re f"}, 2 * SIDE, SIDE,
-                    "/ColorSpace<</S[/Separation/Brand/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]"
-                    "/C1[0 .6 1 0]>>]/M[/DeviceN[/Brand/Black]/DeviceCMYK 5 0 R]>>",
-                    {"<</FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]/Length " +
+                    "/ColorSpace<</S[/Separation/Brand" + lab +
+                        "<</FunctionType 2/Domain[0 1]/N 1/C0[100 0 0]/C1[65 70 80]>>]/M[/DeviceN[/Brand/Black]" + lab +
+                        " 5 0 R]>>",
+                    {"<</FunctionType 4/Domain[0 1 0 1]/Range[0 100 -128 127 -128 127]/Length " +
                      std::to_string(program.size()) + ">>stream\n" + program + "\nendstream"});
     const std::string blue = server.root / "blue.json";
     std::ofstream(blue) << R"([{"name": "Brand", "flags": 32, "L": 30, "a": 10, "b": -60}])";
     server.client("add colour-list Blue " + blue);
-    const char* const list = "special_colours_key=Blue";
-    for (const SETUP& setup : {SETUP{SCREENED, {"cmyk"}, "CMYK", "", list}, SETUP{RGB, {"rgb"}, "", "", list}}) {
+    TESTPROFILE::save(server.root / "lib/icc/printers/four.icc", cmsSigCmykData, 4);
+    const char *const paper = "output_profile=printers/four.icc", *const list = "special_colours_key=Blue";
+    for (const SETUP& setup : {SETUP{SCREENED, {"cmyk"}, "CMYK", paper}, SETUP{SCREENED, {"cmyk"}, "CMYK", paper, list},
+                               SETUP{SCREENED, {"ncolour", {"Ink configuration=4 Colour + White"}}, "CMYK", paper},
+                               SETUP{RGB, {"rgb"}, "", "", list}}) {
         const std::vector<INKS> printed = print(setup, 2);
         ASSERT_EQ(printed.size(), 2u) << messages;
         EXPECT_THAT(printed[1], Pointwise(DoubleNear(1), printed[0])) << setup.driver;

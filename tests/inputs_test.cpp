@@ -121,6 +121,23 @@ TEST(Ipp, passesTheTestsOfIpptool)
     EXPECT_RUNS("cupstestppd " + write(shop.root / "got.ppd", TALK::bodyOf(browser.answer())));
 }
 
+TEST(Ipp, cupsLeavesTheCopiesOfATwoSidedDocumentToTheServer)
+{
+    SHOP shop;
+    shop.client("addprinter Office WF-C869R");
+    shop.client("set pagesetup Office duplex=on");
+    TALK cups(shop.ipp_port);
+    cups.send("GET /printers/Office.ppd HTTP/1.1\r\n\r\n");
+    const std::string ppd = write(shop.root / "Office.ppd", TALK::bodyOf(cups.answer())),
+                      pages = write(shop.root / "pages.ps", "%!PS-Adobe-3.0\n%%Pages: 2\n%%Page: 1 1\nshowpage\n"
+                                                            "%%Page: 2 2\nshowpage\n%%EOF\n");
+    EXPECT_RUNS("cupstestppd " + ppd);
+    EXPECT_EQ(shell("/usr/sbin/cupsfilter -p " + ppd + " -m application/vnd.cups-postscript -n 2 -o collate=true " +
+                    pages + " 2>/dev/null | grep -c ^%%Page:")
+                  .output,
+              "2\n");
+}
+
 TEST(Ipp, cupsPrintsFilesAndStreams)
 {
     SHOP shop;
@@ -159,7 +176,7 @@ TEST(Inputs, keepADocumentWhoseTicketIsGone)
     const std::string page = write(shop.root / "page.ps", SHOP::small_page);
     EXPECT_RUNS(backend("socket://127.0.0.1:" + std::to_string(port), "Raw") + page);
     EXPECT_RUNS(backend(ippUri(shop, "Proof"), "Ipp") + page);
-    const std::vector<KXJOB> jobs = shop.jobs(QUEUE_IMAGE, 2);
+    const std::vector<KXJOB> jobs = shop.jobs(QUEUE_AUTODETECT, 2);
     EXPECT_EQ(jobs.size(), 2u) << shop.log();
     for (const KXJOB& job : jobs)
         EXPECT_TRUE(waitUntil([&] {

@@ -336,6 +336,23 @@ TEST(Installation, isDownWhenItsKilledServerIsStillListed)
     fs::remove_all(folder);
 }
 
+TEST(Installation, isLeftToTheManagerThatHasTakenItsServerOver)
+{
+    INSTALLATION server;
+    const fs::path folder = scriptsBeside(server);
+    fs::create_directory_symlink(server.root, folder / "installation");
+    ::setenv("ORVANE_SERVER_MANAGER", "1", 1);  // which was killed
+    server.start();
+    ::unsetenv("ORVANE_SERVER_MANAGER");
+    fs::copy_file("/bin/sh", server.root / "servercontrol");
+    const std::string run = KXShellWord(folder / "run");
+    EXPECT_THAT(shell("cd " + KXShellWord(server.root) + "; ./servercontrol -c '\"$0\" stop; true' " + run).output,
+                HasSubstr("Quit the manager first"));
+    EXPECT_THAT(shell(run + " stop").output, HasSubstr("Stopping the server"));
+    EXPECT_EQ(server.end(0), 0);
+    fs::remove_all(folder);
+}
+
 TEST(Installation, ofAStoppedRenderNodeStaysOneInAnUpdate)
 {
     INSTALLATION node({}, "ovslave");

@@ -160,7 +160,7 @@ TEST(Models, areKnownByEachNameOfTheListAndAsItStandsOnTheMachine)
                 HasSubstr("kxclient settings media 'Roll' 'Printer model=HP DesignJet Z6 44in'"));
     EXPECT_THAT(addOnce(server, "SC-P9100").said, HasSubstr("\n    Epson SureColor SC-P9000"));
     EXPECT_THAT(addOnce(server, "SureColor SC-P9000 Spectro").said,
-                HasSubstr("are like it:\n    Epson SureColor SC-P9000"));
+                HasSubstr("but may be other printers:\n    Epson SureColor SC-P9000"));
     EXPECT_THAT(addOnce(server, "Heidelberg").said, HasSubstr("`bin/kxclient plugins drivers` lists them all"));
 }
 

@@ -151,8 +151,10 @@ TEST_F(Printers, keepTheFilesInTheirHotFoldersToThemselves)
     EXPECT_THAT(server.client("addprinter Posters heron.so"), testing::Not(HasSubstr("files lay")));
     EXPECT_THAT(server.client("addprinter Banners heron.so"), HasSubstr("20 files lay in drop/Banners before"));
     const std::size_t restore = removed.find("restore pagesetup");
-    EXPECT_THAT(server.client(removed.substr(restore, removed.find('`', restore) - restore)),
-                HasSubstr("its hot folder is that of Banners now"));
+    const std::string restored = server.client(removed.substr(restore, removed.find('`', restore) - restore));
+    for (const char* const item : {"", "printer ", "destination ", "media "})
+        EXPECT_THAT(restored, HasSubstr(item + std::string("Banners (restored)")));
+    EXPECT_THAT(server.client("items plug-in-settings"), HasSubstr("Banners (restored)"));
 
     open.clear();
     EXPECT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_DONE).size() == files; }));

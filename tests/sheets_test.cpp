@@ -777,6 +777,7 @@ TEST_F(SheetServer, aReleasedPageIsPrintedOnAsManySidesAsItsPageSetupSaysNow)
         server.client(std::string("set pagesetup Duplex print_logo=on duplex=") + before);
         print("page.ps", {"CM"}, "--to Duplex");
         ASSERT_TRUE(listed("render", "failed"));
+        server.client("hold render");  // with all others, for an urgent job
         server.client(std::string("set pagesetup Duplex print_logo=off duplex=") + now);
         server.client("release render");
         for (const std::string& file : prints(1)) EXPECT_EQ(file.starts_with("front"), now == std::string("on"));

@@ -188,6 +188,10 @@ TEST(Upkeep, noStartBringsBackWhatSomebodyHasRemoved)
     server.client("set pagesetup SC-P9000 jobticket_key=Miller");
     server.client("add pool Both" + json(server, R"({"members": [{"key": "SC-P9000"}, {"key": "Window"}]})"));
     EXPECT_THAT(server.client("remove ticket Miller"), HasSubstr("\nPagesetup SC-P9000 no longer prints with it."));
+    server.client("add ticket Cards" + json(server, R"({"flags": 512, "draxel_template_key": "0000000100000001"})"));
+    server.client("set pagesetup Window jobticket_key=Cards");
+    EXPECT_THAT(server.client("remove ticket Cards"), HasSubstr("\nPagesetup Window can't print without it."))
+        << "each card would be printed alone";
     const std::string removed = server.client("remove pagesetup Window");
     EXPECT_THAT(removed, HasSubstr("\nPagesetup pool Both no longer prints with it."));
     const std::string pool = server.client("show pool Both");
@@ -208,6 +212,9 @@ TEST(Upkeep, noStartBringsBackWhatSomebodyHasRemoved)
     server.client("restore pool Both");
     EXPECT_EQ(server.client("show pool Both"), pool) << "what it names comes back with it";
     EXPECT_THAT(server.client("items pagesetup"), HasSubstr("SC-P9000"));
+    server.client("change cluster SlaveConfig" + json(server, R"([{"host": "192.0.2.1", "pool_key": "Both"}])"));
+    EXPECT_THAT(server.client("remove pool Both"), HasSubstr("SlaveConfig can't print without it"))
+        << "the node would take all jobs";
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 
@@ -220,7 +227,8 @@ TEST(Upkeep, whatComesBackIsUsedWhereItWas)
     for (const char* const copy : {"Window", "Changed", "Freed"})
         server.client("copy pagesetup SC-P9000 " + std::string(copy));
     server.client("set pagesetup Freed jobticket_key=");
-    server.client("add pool Both" + json(server, R"({"members": [{"key": "SC-P9000"}, {"key": "Window"}]})"));
+    server.client("add pool Both" +
+                  json(server, R"({"members": [{"key": "SC-P9000"}, {"key": "Window"}, {"key": "Freed"}]})"));
     const std::string pool = server.client("show pool Both");
 
     const auto remove = [&](const std::string& item) {
@@ -228,10 +236,10 @@ TEST(Upkeep, whatComesBackIsUsedWhereItWas)
         const std::size_t begin = answer.find(command);
         return answer.substr(begin, answer.find('`', begin) - begin);
     };
-    const std::string ticket = remove("ticket Miller"), window = remove("pagesetup Window");
+    const std::string ticket = remove("ticket Miller"), window = remove("pagesetup Window"),
+                      freed = remove("pagesetup Freed");
     server.client("set pagesetup Changed copies=2");
-    server.client(ticket);
-    server.client(window);
+    for (const std::string& restore : {ticket, window, freed}) server.client(restore);
     EXPECT_EQ(server.client("show pool Both"), pool);
     const std::pair<const char*, bool> setups[] = {{"SC-P9000", true}, {"Changed", false}, {"Freed", false}};
     for (const auto& [name, has_ticket] : setups)

@@ -1,5 +1,6 @@
 # Shared by run, test and bench: installs what is missing, builds, lays out an installation.
 caller=$PWD program=$(readlink -f "$0") arguments=("$@")
+begun=${begun:-$(date +%s.%N)}
 cd "$(dirname "$program")" || exit 1
 top=$PWD
 preset=${preset:-release}
@@ -143,10 +144,18 @@ unit() {
 get_rights() {
     [ "$(id -u)" = 0 ] || [ ! -e "$installation" ] || { [ -O "$installation" ] && [ -z "$(unit)" ]; } && return
     say "The rest needs the rights of root"
-    exec env -C "$caller" sudo env already_built=yes "$program" "${arguments[@]}" 9<&-  # it takes the lock itself
+    exec env -C "$caller" sudo env already_built=yes begun="$begun" "$program" "${arguments[@]}" 9<&-  # it takes the lock itself
 }
 
-is_managed() { [ "$(cat "/proc/$(awk '/^PPid/ {print $2}' "/proc/$(server_process)/status")/comm")" = servercontrol ]; }
+# A server that a killed manager has left behind belongs to the next one that is opened there.
+is_managed() {
+    local id
+    grep -qsz '^ORVANE_SERVER_MANAGER=' "/proc/$(server_process)/environ" || return
+    for id in $(grep -ls '^servercontrol$' /proc/[0-9]*/comm | cut -d/ -f3); do
+        [ "/proc/$id/cwd" -ef . ] && return
+    done
+    return 1
+}
 end_server() {
     local id
     id=$(server_process) || return 0
@@ -174,10 +183,11 @@ lay_out() {
     flock 9  # two calls mustn't do the same at once
     [ -n "${identity:-}" ] || use_installation "${installation:-$top/installation}"
     # Its files know their place, so they are also laid out again where it has moved.
-    state=$({ say "$installation"; find "$build/tree" "$top/install" -type f -printf '%P %s %T@\n' | LC_ALL=C sort; } | sha256sum)
+    state="$installation $(find "$build/tree" "$top/install" -type f -printf '%P %s %T@\n' | LC_ALL=C sort | sha256sum)"
     # Who has started over with "rm -rf installation/*", or has removed only lib, has left that file there.
     { as_owner test -e bin/ovserver -a -e lib/built_from && [ "$(as_owner content .laid-out)" = "$state" ]; } ||
         replace_files "$state"
+    as_owner touch -d "@$begun" .laid-out 2>/dev/null  # sources that have changed since may not be in it
     exec 9<&-
 }
 

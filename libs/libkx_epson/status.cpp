@@ -23,8 +23,7 @@ class POLLER final : public PRINTERPOLLER {
 public:
     POLLER(const std::string& address, const STATUSMODEL& model, const STATUSHOOKS& hooks,
            CALIBRATIONDATA& calibration_data)
-        : hooks_(hooks), address_(address), reader_(model, hooks_.media_name),
-          media_data_period_(model.hourly_media_data ? 1h : 0h), calibration_data_(calibration_data)
+        : hooks_(hooks), address_(address), reader_(model, hooks_.media_name), calibration_data_(calibration_data)
     {
     }
 
@@ -65,17 +64,14 @@ private:
     {
         const std::string& record = reader_.media_data;
         const std::string name = addressAsFileName(address_);
-        if (hooks_.media_data_directory.empty() || record.empty() || name.empty() || !media_data_.due()) return;
-        if (KXReplaceFile(hooks_.media_data_directory + '/' + name, record) == 0)
-            media_data_.restFor(media_data_period_);
+        if (hooks_.media_data_directory.empty() || record.empty() || name.empty()) return;
+        KXReplaceFile(hooks_.media_data_directory + '/' + name, record);
     }
 
     const STATUSHOOKS hooks_;
     const std::string address_;
     SNMPCLIENT snmp_;
     STATUSREADER reader_;
-    const std::chrono::seconds media_data_period_;
-    CHORE media_data_;
     CALIBRATIONDATA& calibration_data_;
 };
 

@@ -75,8 +75,7 @@ struct STATUSMODEL {
     unsigned cartridge_bytes = 4;           // the fourth is the size in percent of the capacity
     std::span<const TANKNAMES> tanks = {};  // a row for each length of the record that is taken
     std::span<const EQUIPMENT> equipment = {};
-    bool tells_model = true;         // the status begins with model and firmware
-    bool hourly_media_data = false;  // else every record of media data is saved
+    bool tells_model = true;  // the status begins with model and firmware
 };
 
 }  // namespace epson

@@ -106,7 +106,7 @@ TEST_F(EpsonStatus, showsNothingOfThePrinterThatHadTheAddressBefore)
     EXPECT_EQ(status.infos.at(1).text, "Firmware version : B");
 }
 
-TEST_F(EpsonStatus, savesMediaDataAndFetchesCalibrationDataWhenTheyAreDue)
+TEST_F(EpsonStatus, savesAllMediaDataAndFetchesCalibrationDataWhenTheyAreDue)
 {
     const SHORTPAUSES longer(2);  // an hour is some seven seconds
     std::atomic<int> polls = 0;
@@ -115,7 +115,7 @@ TEST_F(EpsonStatus, savesMediaDataAndFetchesCalibrationDataWhenTheyAreDue)
         if (!asks(request, PRINTER_STATUS)) return request;
         return snmpAnswer(request, statusReply(statusRecord(1, {4}) + statusRecord(32, {std::min(++polls, 2)})));
     });
-    for (const auto& [model, saved] : {std::pair(&status_of::sc_r5000, 1), std::pair(&status_of::sc_f6400, 2)}) {
+    for (const STATUSMODEL* const model : {&status_of::sc_r5000, &status_of::sc_f6400}) {
         polls = 0;
         std::vector<std::string> fetches;
         const STATUSHOOKS hooks{.media_data_directory = "lib/media/test",
@@ -127,7 +127,7 @@ TEST_F(EpsonStatus, savesMediaDataAndFetchesCalibrationDataWhenTheyAreDue)
         waitForReports(14);  // more than ten minutes
         monitor.reset();
         std::ifstream file("lib/media/test/" + printer.address);
-        EXPECT_EQ(std::string(std::istreambuf_iterator(file), {}), statusRecord(32, {saved}));
+        EXPECT_EQ(std::string(std::istreambuf_iterator(file), {}), statusRecord(32, {2}));
         EXPECT_EQ(fetches, std::vector(2, printer.address));
     }
 }

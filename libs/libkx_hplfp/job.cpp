@@ -2,6 +2,7 @@
 
 #include "kxlib/log/log.h"
 #include "kxlib/threads/makers.h"
+#include "libs/hp_common/options.h"
 
 namespace hplfp {
 namespace {
@@ -19,6 +20,7 @@ int PACKEDJOB::select(const JOBSETUP& setup)
         return -1;
     }
     USERGUI options = withPaper(*printer_, setup.options);
+    hp::warnOfGonePrintmode(setup.options, options, PAPER_TYPE, PRINT_MODE);
     auto mode = getPrintmode(*printer_, &options, setup.colourspace);
     if (!mode) {
         KXLOG(LOG_LEVEL_ERROR, "Could not determine an appropriate printmode to use");

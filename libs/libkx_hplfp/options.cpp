@@ -73,9 +73,7 @@ USERGUI withPaper(const HPLFPSDKlib& printer, USERGUI options)
 {
     if (printer.media().getPrintmode(optionText(&options, PAPER_TYPE), optionText(&options, PRINT_MODE)))
         return options;
-    const USERGUI stored = options;
     updateUSERGUI(printer, options, int(options.gadgets.size()));
-    hp::warnOfGonePrintmode(stored, options, PAPER_TYPE, PRINT_MODE);
     return options;
 }
 

@@ -36,7 +36,7 @@ void updateUSERGUI(const HPLFPSDKlib& printer, USERGUI& options, int position);
 
 // The options with a paper and a print mode. If they were stored before the papers of the printer came, that is the
 // paper that was chosen for another model, else the first one. A print mode that the printer no longer lists becomes
-// the first one, with a warning.
+// the first one.
 USERGUI withPaper(const HPLFPSDKlib& printer, USERGUI options);
 
 struct PRINTMODE {

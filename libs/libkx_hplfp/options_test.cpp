@@ -99,9 +99,10 @@ TEST_F(Sdk, takesAnotherPrintModeIfThePrinterNoLongerListsTheChosenOne)
     std::ofstream(papersOf(model, "").of_model) << sample("medialib.xml", "Passes=\"8\"", "Passes=\"9\"");
     const USERGUI present = withPaper(*HPLFPSDKlib::openForJob(&options, model, ""), options);
     EXPECT_EQ(optionText(&present, PRINT_MODE), " 300x 300dpi   4 Pass Fast");
-    EXPECT_THAT(logged, HasSubstr("lacks the print mode \" 600x 600dpi   8 Pass Normal\""));
+    EXPECT_EQ(logged, "");
     const auto write = [](std::string_view) { return 0; };
     EXPECT_TRUE(PRINTJOB::startJob({.model = model, .options = options, .resolution = {300, 300}}, write));
+    EXPECT_THAT(logged, HasSubstr("lacks the print mode \" 600x 600dpi   8 Pass Normal\""));
     EXPECT_FALSE(PRINTJOB::startJob({.model = model, .options = options, .resolution = {600, 600}}, write));
     EXPECT_THAT(logged, HasSubstr("The page was drawn at 600 x 600 dpi"));
 }

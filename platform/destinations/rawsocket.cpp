@@ -76,10 +76,19 @@ public:
             end();
             showProgress(job_, static_cast<double>(taken) / size_);
         }
-        return STANDSTILL::isFinal();
+        return STANDSTILL::isFinal(answers());
     }
 
 private:
+    // It does so also while its memory is full. One probe may be on its way.
+    bool answers() const
+    {
+        tcp_info state{};
+        socklen_t size = sizeof state;
+        ::getsockopt(socket_, IPPROTO_TCP, TCP_INFO, &state, &size);
+        return state.tcpi_probes + state.tcpi_retransmits < 2;  // unanswered in a row
+    }
+
     const int socket_;
     const KXJOB& job_;
     const double size_;
@@ -149,9 +158,12 @@ int deliver(int printer_id, KXJOB& job, const DESTINATION* destination, const AB
     const RAWADDRESS address = parseRawAddress(destination->address);
     const CONNECTION printer{KX_connect(address.host, address.port, SOCK_STREAM, 30s, &abort)};
     if (printer.socket < 0) {
+        const bool refuses = errno == ECONNREFUSED;  // as many do while they print for somebody else
         if (abort == 0)
-            KXLOG(LOG_LEVEL_WARNING, "Cannot connect to %s port %u, job %s waits", address.host.c_str(), address.port,
-                  job.name.c_str());
+            KXLOG(LOG_LEVEL_WARNING,
+                  refuses ? "%s is busy or refuses data on port %u, job %s waits"
+                          : "Cannot connect to %s port %u, job %s waits",
+                  address.host.c_str(), address.port, job.name.c_str());
         return DELIVERY_NOT_BEGUN;
     }
     if (KXLeadsBackHere(printer.socket)) {

@@ -168,6 +168,7 @@ public:
                });
     }
 
+    std::string paper() const { return optionText(&options_, unsigned(driver_.info.paper_option)); }
     std::string inkSet() const { return optionText(&options_, unsigned(driver_.info.ink_option)); }
 
     // The options that choose the inks and a model, as --set takes them.
@@ -308,17 +309,18 @@ public:
             std::printf("If yours has another width: bin/kxclient settings media %s %s\n", name,
                         options_.settingOf(other).c_str());
         if (isMonitored() && options_.papers() > 0)
-            std::printf("It has %zu %s; `bin/kxclient settings media %s` lists and chooses them\n", options_.papers(),
-                        options_.papers() == 1 ? "paper" : "papers", name);
+            std::printf("It has %zu %s, and prints on %s; `bin/kxclient settings media %s` lists and changes that\n",
+                        options_.papers(), options_.papers() == 1 ? "paper" : "papers", plain(options_.paper()).c_str(),
+                        name);
         if (result_.cut_sheet_width > 0 && result_.cut_sheet_height > 0 && !options_.sheetSize().empty())
             std::printf("Its sheet size is %s, %.0f x %.0f mm; `bin/kxclient settings media %s` changes it\n",
                         options_.sheetSize().c_str(), InchesToMillimetres(result_.cut_sheet_width),
                         InchesToMillimetres(result_.cut_sheet_height), name);
         if (options_.isInkSetGuessed())
-            std::printf("Its inks are set to %s; others: bin/kxclient settings media %s %s\n",
+            std::printf("Its inks are set to %s; if it has others: bin/kxclient settings media %s %s\n",
                         options_.inkSet().c_str(), name, options_.inkSets().c_str());
         for (const std::string& file : outcome_.missing_files)
-            std::printf("%s is missing; get it from the printer's maker, or jobs may fail\n", file.c_str());
+            std::printf("%s is missing, and jobs may fail: makers give it to software companies only\n", file.c_str());
         if (!profile_colours_.empty())
             std::printf("It prints once it has a profile with %zu channels (%s):\n"
                         "    bin/kxclient set media %s output_profile=printers/NAME.icc\n",
@@ -457,10 +459,11 @@ private:
     // server expects nothing more of it soon. False: the papers haven't come.
     bool awaitPrinter()
     {
+        const bool needs_no_papers = options_.havePapersOfPrinter();
         options_.store();  // the papers of the model that is stored are fetched
         changeItem<TYPE_PRINTER>(server_, printer_.id,
                                  [](PRINTER& printer) { printer.flags |= PRINTER_STATUS_MONITOR; });
-        if (options_.havePapersOfPrinter()) unreachable_ = whyUnreachable();
+        if (needs_no_papers) unreachable_ = whyUnreachable();
         if (!unreachable_.empty()) return true;
         auto next_news = std::chrono::steady_clock::now();
         for (std::string news;; std::this_thread::sleep_for(200ms)) {

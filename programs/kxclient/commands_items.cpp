@@ -436,6 +436,8 @@ int restoreItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (restored.empty()) throw SERVERERROR("There is no such version");
     if (user_of_settings) renewSettings(server, *user_of_settings);
     printItemLine(user_of_settings.value_or(restored[0]));
+    for (const DBASEFILEINFO& info : restored | std::views::drop(1))
+        std::printf("Restored %s %s, too\n", classWord(info.storage_class).c_str(), plain(info.name).c_str());
     return 0;
 }
 

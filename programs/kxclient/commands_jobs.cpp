@@ -82,7 +82,14 @@ int listJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     const std::vector<DBASEFILEINFO> printers = itemsOf(server, TYPE_PRINTER);
     for (const auto& row : queues) {
         if (wanted && static_cast<int>(row.queue) != wanted) continue;
-        for (const unsigned id : jobsOf(server, row.queue))
+        std::vector<unsigned> ids = jobsOf(server, row.queue);
+        // Finished jobs stay for months. On a screen they would push away those that wait; a program gets them all.
+        constexpr std::size_t shown = 20;
+        if (!wanted && ended({.queue = row.queue}) && ids.size() > shown && ::isatty(STDOUT_FILENO)) {
+            std::printf("%zu earlier: `bin/kxclient jobs %s`\n", ids.size() - shown, row.name);
+            ids.erase(ids.begin(), ids.end() - shown);
+        }
+        for (const unsigned id : ids)
             if (const std::optional<KXJOB> job = getJob(server, id)) std::puts(jobLine(*job, printers).c_str());
     }
     return 0;
@@ -396,7 +403,8 @@ private:
         const std::size_t known = jobs.size();
         for (const auto& row : queues)
             for (const unsigned id : jobsOf(server, row.queue)) {
-                if (others_.contains(id) || jobs.contains(id)) continue;
+                // Pages and sheets have higher numbers than their document.
+                if (id < document_ || others_.contains(id) || jobs.contains(id)) continue;
                 std::optional<KXJOB> job = getJob(server, id);
                 if (job && belongs(*job)) jobs[id] = std::move(*job);
                 else others_.insert(id);

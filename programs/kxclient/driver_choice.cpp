@@ -18,8 +18,9 @@ void refuseUnknownModel(const std::vector<OUTPUTDRIVERINFO>& drivers, const std:
 {
     const std::vector<std::string> like = namesLike(drivers, typed);
     throw SERVERERROR("There is no driver for \"" + typed + "\"" +
-                      (like.empty() ? "; `bin/kxclient plugins drivers` lists them all"
-                                    : ". These are like it:\n    " + joined(like, "\n    ")));
+                      (like.empty()
+                           ? "; `bin/kxclient plugins drivers` lists them all"
+                           : ". These are like it, but may be other printers:\n    " + joined(like, "\n    ")));
 }
 
 double distance(RESOLUTION a, RESOLUTION b) { return std::abs(std::log(a.x / b.x)) + std::abs(std::log(a.y / b.y)); }

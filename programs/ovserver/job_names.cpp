@@ -80,7 +80,7 @@ std::string whyJobStands(const KXJOB& job)
     if (job.status == JOBSTATUS_FAILED) return firstError(job);
     if (job.status > JOBSTATUS_WAITING) return "";
     const char* const lacks = job.status == JOBSTATUS_WAITING && needs_printer ? KXMissingItemOf(job) : nullptr;
-    if (lacks) return std::string("its ") + lacks + " was deleted";
+    if (lacks) return std::string("its ") + lacks;
     if (job.status == JOBSTATUS_WAITING && (needs_machine || job.queue == QUEUE_ASSET) && !hasMachineFor(job))
         return "the server does no such jobs itself, and no node is there that can";
     if (!prints) return job.waits_for;

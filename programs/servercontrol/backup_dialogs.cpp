@@ -131,7 +131,7 @@ QString ServerControl::askForBackupFile()
 void ServerControl::backupServer()
 {
     const QString title = tr("Backup Server");
-    const bool stops_server = server_.isRunning();
+    const bool stops_server = server_.isRunning() || server_.startsSoon();
     if (!mayBackUpOrRestore(title)) return;
     if (!stopServerFor(title, tr("In order to perform a server backup"), tr("Do you still wish to run the backup?")))
         return;
@@ -182,7 +182,7 @@ bool ServerControl::restoreServerConfirmation()
 
 void ServerControl::restoreServer()
 {
-    const bool stops_server = server_.isRunning();
+    const bool stops_server = server_.isRunning() || server_.startsSoon();
     if (!restoreServerConfirmation()) return;
     const QString file =
         KXFileDialog::getOpenFileName(this, tr("Restore Server"), last_backup_,

@@ -7,6 +7,7 @@
 #include "kxlib/system/start.h"
 #include "kxlib/threads/pool.h"
 #include "ovclient/ovclient.h"
+#include "programs/servercontrol/log_dialogs.h"
 #include "programs/servercontrol/product.h"
 #include "programs/servercontrol/server_panel.h"
 
@@ -206,6 +207,7 @@ void ServerInfo::updateCurrentTab()
 void ServerInfo::showPlugins()
 {
     if (plugins_.empty()) {
+        const LOGGEDTEXTS errors;  // after an update each plug-in may have one
         const SERVERVARIABLES& variables = *KXGetVariables();
         plugins_ = {{TYPE_PRINTER, pluginRows(KXGetOutputDriverList(variables.driver_dir))},
                     {TYPE_INPUTFILTER, pluginRows(KXGetInputFilterList(variables.inputfilter_dir))},
@@ -213,6 +215,7 @@ void ServerInfo::showPlugins()
                     {TYPE_BOOKFILTER, pluginRows(KXGetBookfilterList("lib/bookfilters"))}};
         if (!plugins_[TYPE_BOOKFILTER].empty())
             plugin_kind_->addItem(PacketTypeInfo::getDisplayName(TYPE_BOOKFILTER), TYPE_BOOKFILTER);
+        if (!errors.texts().isEmpty()) KXErrorKit::popDialog(this, errors.texts().front(), QMessageBox::Information);
     }
     drivers_.fill(plugins_[plugin_kind_->currentData().toInt()]);
 }

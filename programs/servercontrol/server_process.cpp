@@ -135,7 +135,7 @@ void ServerProcess::terminateServer(STATE next)
 {
     if (state_ == STATE::FOREIGN) return;
     restart_timer_.stop();
-    restarted_after_crash_ = false;
+    crash_told_.reset();
     state_ = isRunning() ? next : STATE::STOPPED;
     status_ = isRunning() ? tr("Stopping the server") : QString();
     if (left_server_) left_server_->signal(SIGTERM);
@@ -259,10 +259,13 @@ void ServerProcess::serverExited()
         state_ = STATE::STOPPED;
     } else {
         const bool starts_again = options_.restart_on_crash;
-        // One that ends soon after each start would send a mail every ten seconds.
-        const bool is_known = restarted_after_crash_ && std::chrono::steady_clock::now() - started_ < 1h;
-        if (!starts_again || !is_known) notifyCrash(starts_again ? restart_seconds : 0);
-        restarted_after_crash_ = starts_again;
+        // One that ends soon after each start would send a mail every ten seconds. Once a day will do.
+        const auto now = std::chrono::steady_clock::now();
+        const bool is_known = starts_again && crash_told_ && now - started_ < 1h && now - *crash_told_ < 24h;
+        if (!is_known) {
+            notifyCrash(starts_again ? restart_seconds : 0);
+            crash_told_ = now;
+        }
         KXLOG(LOG_LEVEL_ERROR, "Unexpected image server shutdown");
         if (starts_again) {
             status_ = tr("Unexpected image server shutdown restarting it in %1 seconds").arg(restart_seconds);

@@ -53,6 +53,7 @@ public:
 
     STATE state() const { return state_; }
     bool isRunning() const { return left_server_ || child_.state() != QProcess::NotRunning; }
+    bool startsSoon() const { return restart_timer_.isActive(); }  // after a crash
     bool isClusterNode() const { return isRunning() && started_with_.cluster_node; }
     bool isInSafeMode() const { return isRunning() && started_with_.safe_mode && !started_with_.cluster_node; }
     int progress() const { return progress_; }
@@ -86,7 +87,7 @@ private:
     QStringList warnings_;
     std::chrono::steady_clock::time_point started_;
     QTimer restart_timer_;
-    bool restarted_after_crash_ = false;
+    std::optional<std::chrono::steady_clock::time_point> crash_told_;
     KXRPCclient rpc_;          // only the relay thread uses it
     BACKGROUND relay_thread_;  // a daemon that doesn't answer must not hold up the window
 };

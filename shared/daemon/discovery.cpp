@@ -88,6 +88,7 @@ static int datagramSocket(int family, unsigned port)
         reinterpret_cast<sockaddr_in6&>(address).sin6_port = htons(static_cast<std::uint16_t>(port));
         size = sizeof(sockaddr_in6);
     } else {
+        ::setsockopt(socket, IPPROTO_IP, IP_PKTINFO, &on, sizeof on);
         reinterpret_cast<sockaddr_in&>(address).sin_port = htons(static_cast<std::uint16_t>(port));
     }
     if (::bind(socket, reinterpret_cast<const sockaddr*>(&address), size) == 0) return socket;
@@ -112,16 +113,27 @@ void BroadcastThread(unsigned port, ABORTFLAG& abort, PRODUCTINFO (*describe)())
         for (const pollfd& one : ready) {
             unsigned char datagram[2048];
             sockaddr_storage sender{};
-            socklen_t size = sizeof sender;
+            alignas(cmsghdr) unsigned char asked[CMSG_SPACE(sizeof(in_pktinfo))];
+            iovec bytes{datagram, sizeof datagram};
+            msghdr message{.msg_name = &sender,
+                           .msg_namelen = sizeof sender,
+                           .msg_iov = &bytes,
+                           .msg_iovlen = 1,
+                           .msg_control = asked,
+                           .msg_controllen = sizeof asked,
+                           .msg_flags = 0};
             if (!one.revents) continue;
-            const ssize_t got =
-                ::recvfrom(one.fd, datagram, sizeof datagram, 0, reinterpret_cast<sockaddr*>(&sender), &size);
+            const ssize_t got = ::recvmsg(one.fd, &message, 0);
             if (got <= 0 || !KXIsDiscoveryRequest({datagram, static_cast<std::size_t>(got)})) continue;
-            const auto answer = KXPacketBytes({.request_id = 1,
-                                               .header_word = 2,
-                                               .command = KXLP_GET_PRODUCT_INFO,
-                                               .items = {PACKETITEM::make<TYPE_PRODUCTINFO>({describe()})}});
-            ::sendto(one.fd, answer.data(), answer.size(), 0, reinterpret_cast<const sockaddr*>(&sender), size);
+            auto answer = KXPacketBytes({.request_id = 1,
+                                         .header_word = 2,
+                                         .command = KXLP_GET_PRODUCT_INFO,
+                                         .items = {PACKETITEM::make<TYPE_PRODUCTINFO>({describe()})}});
+            bytes = {answer.data(), answer.size()};
+            // From the address that was asked, since no other is heard, but by any network card that leads there.
+            if (cmsghdr* const address = CMSG_FIRSTHDR(&message))
+                reinterpret_cast<in_pktinfo*>(CMSG_DATA(address))->ipi_ifindex = 0;
+            ::sendmsg(one.fd, &message, 0);
         }
     }
     KX_closesocket(socket4);

@@ -96,8 +96,9 @@ public:
     const std::filesystem::path files = directory / "files", log = directory / "log";  // the log holds every command
 };
 
-// Python's mail server, which keeps every mail. It is in Debian 12's own Python: packages with another one bring fonts,
-// and then documents that use the system's wouldn't go to render nodes any more.
+// Python's mail server, which keeps every mail; one that says "greylisted" must come twice. It is in Debian 12's own
+// Python: packages with another one bring fonts, and then documents that use the system's wouldn't go to render nodes
+// any more.
 class MAILSERVER : public PEERSERVER {
 public:
     explicit MAILSERVER(std::filesystem::path own) : PEERSERVER(std::move(own))
@@ -107,7 +108,12 @@ import asyncore, mailbox, os, smtpd, sys
 os.fsync = lambda file: None  # a busy disk would hold up all mails
 box = mailbox.Maildir(sys.argv[2])
 class Server(smtpd.SMTPServer):
-    def process_message(self, peer, sender, recipients, data, **options): box.add(data + b"\n")
+    knows_sender = False
+    def process_message(self, peer, sender, recipients, data, **options):
+        is_refused = b"greylisted" in data and not self.knows_sender
+        self.knows_sender = True
+        if is_refused: return "450 Come back later"
+        box.add(data + b"\n")
 host, port = sys.argv[1].rsplit(":", 1)
 Server((host, int(port)), None)
 asyncore.loop())";

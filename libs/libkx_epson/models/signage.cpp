@@ -217,7 +217,6 @@ constexpr STATUSMODEL sc_r5000{
     .cartridge_colours = r5000_cartridge_colours,
     .capacity = 1500,
     .tanks = two_bottles,
-    .hourly_media_data = true,
 };
 
 constexpr STATUSMODEL sc_s80600{

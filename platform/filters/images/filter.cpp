@@ -2,6 +2,7 @@
 
 #include "decoded.h"
 
+#include "filters/common/for_its_place.h"
 #include "filters/common/job_file.h"
 #include "kxlib/colour/lists.h"
 #include "kxlib/colour/spaces.h"
@@ -13,6 +14,7 @@
 #include "kxlib/raster/resample.h"
 #include "kxlib/raster/scratch.h"
 
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <fstream>
@@ -41,11 +43,15 @@ struct READER {
     bool black_ink = false;             // line art is printed with that alone
 };
 
+double usable(double resolution)
+{
+    return std::isfinite(resolution) && resolution >= LEAST_RESOLUTION ? resolution : USUAL_RESOLUTION;
+}
+
 // Pixels at the page's resolution.
 unsigned scaled(unsigned pixels, double own, double wanted)
 {
-    const double usable = std::isfinite(own) && own >= LEAST_RESOLUTION ? own : USUAL_RESOLUTION;
-    return unsigned(std::clamp(std::round(pixels * wanted / usable), 1., 4e9));
+    return unsigned(std::clamp(std::round(pixels * wanted / own), 1., 4e9));
 }
 
 READER* openReader(const KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG* abort, double x_resolution,
@@ -61,22 +67,31 @@ READER* openReader(const KXJOB& job, const PAGESETUP& pagesetup, const ABORTFLAG
     return reader->file ? reader.release() : nullptr;
 }
 
-int nextPage(READER& reader, const PAGESETUP& pagesetup, RIPJOBPAGE& page)
+int nextPage(READER& reader, const KXJOB& job, const PAGESETUP& pagesetup, double antialias, RIPJOBPAGE& page)
 {
     PICTURE& picture = reader.picture;
     if (const int result = reader.file->next(picture)) return result;
     ++reader.number;
 
+    const double own_x = usable(picture.x_resolution), own_y = usable(picture.y_resolution);
     page = {};
-    page.width = scaled(picture.format.width, picture.x_resolution, reader.x_resolution);
-    page.height = scaled(picture.height, picture.y_resolution, reader.y_resolution);
+    page.x_resolution = reader.x_resolution;
+    page.y_resolution = reader.y_resolution;
+    if (!job.draxel_frame && (pagesetup.image_width > 0 || pagesetup.image_height > 0)) {
+        drawForItsPlace(std::array{PICTURESIZE{picture.format.width / own_x, picture.height / own_y}}, pagesetup,
+                        page.x_resolution, page.y_resolution);
+        // Rendering enlarges it further, so its own pixels will do. The edges of what is clear need finer ones.
+        const double enough = antialias * (scanlinebufHaveAlpha(picture.format) ? 4 : 1);
+        page.x_resolution = std::min(page.x_resolution, own_x * enough);
+        page.y_resolution = std::min(page.y_resolution, own_y * enough);
+    }
+    page.width = scaled(picture.format.width, own_x, page.x_resolution);
+    page.height = scaled(picture.height, own_y, page.y_resolution);
     if (page.width > OVIMG_WIDEST || page.height > OVIMG_HIGHEST) {
         KXLOG(LOG_LEVEL_ERROR, "The picture is too large: %u x %u pixels at the page's resolution", page.width,
               page.height);
         return -1;
     }
-    page.x_resolution = reader.x_resolution;
-    page.y_resolution = reader.y_resolution;
     exchangeForTurning(pagesetup, page.x_resolution, page.y_resolution);
     page.page_number = reader.number;
     const unsigned colours = scanlinebufColours(picture.format);
@@ -185,9 +200,10 @@ void* InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER*, InputFilte
                           [&] { return openReader(job, pagesetup, object.abort, x_resolution, y_resolution); });
 }
 
-int InputFilterGetNextPageInfo(void* handle, KXJOB&, PAGESETUP& pagesetup, InputFilterObject&, RIPJOBPAGE& page)
+int InputFilterGetNextPageInfo(void* handle, KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object,
+                               RIPJOBPAGE& page)
 {
-    return guarded(-1, [&] { return nextPage(*static_cast<READER*>(handle), pagesetup, page); });
+    return guarded(-1, [&] { return nextPage(*static_cast<READER*>(handle), job, pagesetup, object.antialias, page); });
 }
 
 int InputFilterReadScanline(void* handle, SCANLINEBUF& line, unsigned)

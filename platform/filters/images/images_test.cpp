@@ -138,15 +138,16 @@ std::string tiffOfSeveral(const std::vector<KIND>& kinds)
 }
 std::string tiffFile(const KIND& kind) { return tiffOfSeveral({kind}); }
 
-// A picture of 64 x 64 pixels of one colour.
-std::string jpegFile(unsigned components, J_COLOR_SPACE space, unsigned density, unsigned value)
+// A picture of 64 x 64 pixels of one colour. A camera or an editor may have noted its density, too.
+std::string jpegFile(unsigned components, J_COLOR_SPACE space, unsigned density, unsigned value, unsigned noted = 0)
 {
     JPEGKIND kind{.components = components, .space = space, .quality = 100, .density = density};
-    if (components == 4) {  // no density in these: cameras and editors note it elsewhere
+    if (components == 4) noted = density;  // these have no other
+    if (noted) {
         constexpr char notes[] =
             "Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x1A\0\x05\0\0\0\x01\0\0\0\x16\0\0\0\0\0\0\0\0\0\0\0\x01";
         kind.exif.assign(notes, sizeof notes - 1);
-        kind.exif[6 + 25] = char(density);
+        kind.exif[6 + 25] = char(noted);
     }
     return makeJpeg(kind, [value](unsigned, unsigned) { return value; });
 }
@@ -228,27 +229,33 @@ struct CHANNEL {
     unsigned space;
     std::vector<unsigned> numbers;
     unsigned kind = 2;
+    std::vector<unsigned> look = {};  // of a maker's colour, in L*a*b*
 };
-void noteChannels(TIFF* file, const std::vector<CHANNEL>& channels)
+void noteChannels(TIFF* file, const std::vector<CHANNEL>& channels, bool newer)
 {
     const auto big = [](unsigned value, unsigned bytes) {
         std::string text;
         while (bytes--) text += char(value >> 8 * bytes);
         return text;
     };
-    std::string names, values;
+    std::string names, values = newer ? big(1, 4) : "", ids, looks = big(1, 4);
+    std::vector<std::uint16_t> kinds;
     for (const CHANNEL& channel : channels) {
         names += char(channel.name.size()) + channel.name;
         values += big(channel.space, 2);
         for (unsigned i = 0; i < 4; ++i) values += big(i < channel.numbers.size() ? channel.numbers[i] : 0, 2);
-        values += big(100, 2) + big(channel.kind, 1) + big(0, 1);
+        values += big(100, 2) + big(channel.kind, 1) + (newer ? "" : big(0, 1));
+        ids += big(unsigned(7 + names.size()), 4);
+        if (!channel.look.empty()) looks += ids.substr(ids.size() - 4) + big(7, 2);
+        for (const unsigned value : channel.look) looks += big(value, 2);
+        kinds.push_back(newer && channel.kind == 2 ? EXTRASAMPLE_UNASSALPHA : EXTRASAMPLE_UNSPECIFIED);
     }
     std::string blocks;
-    for (const auto& [id, data] : {std::pair(1006, names), std::pair(1007, values)})
+    for (const auto& [id, data] :
+         {std::pair(1006, names), std::pair(newer ? 1077 : 1007, values), std::pair(1053, ids), std::pair(1067, looks)})
         blocks +=
             "8BIM" + big(id, 2) + big(0, 2) + big(unsigned(data.size()), 4) + data + std::string(data.size() % 2, '\0');
     TIFFSetField(file, TIFFTAG_PHOTOSHOP, unsigned(blocks.size()), blocks.data());
-    const std::vector<std::uint16_t> kinds(channels.size(), EXTRASAMPLE_UNSPECIFIED);
     TIFFSetField(file, TIFFTAG_EXTRASAMPLES, unsigned(kinds.size()), kinds.data());
 }
 
@@ -442,6 +449,8 @@ TEST_F(ImageFilter, readsJpegAndPng)
         {"inks, which are stored inverted", jpegFile(4, JCS_CMYK, 36, 155), CS_CMYK, 128, {{100, 100, 100, 100}}},
         {"a resolution that no camera notes", jpegFile(4, JCS_CMYK, 2, 155), CS_CMYK, 64, {{100, 100, 100, 100}}},
         {"1 dpi, from a program that knows none", jpegFile(3, JCS_RGB, 1, 200), CS_RGB, 64, {{200, 200, 200}}},
+        {"72 dpi, cut off to 71", jpegFile(1, JCS_GRAYSCALE, 71, 77, 72), CS_GREY, 64, {{77}}},
+        {"an old note", jpegFile(1, JCS_GRAYSCALE, 144, 77, 72), CS_GREY, 32, {{77}}},
         {"png", pngFile(PNG_COLOR_TYPE_RGB, 8, PNG_INTERLACE_NONE, 3), CS_RGB, 16, {{53, 54, 55}}},
         {"interlaced, with alpha",
          pngFile(PNG_COLOR_TYPE_RGB_ALPHA, 8, PNG_INTERLACE_ADAM7, 4),
@@ -796,6 +805,13 @@ TEST_F(ImageFilter, givesInksOfImageEditorsTheirPlatesAndColours)
          CS_SEPARATIONS,
          {{1, 2, 3, 4, 5}},
          {.name = "185 C", .flags = COLOUR_LAB}},
+        {"of a maker's book, beside its look",
+         PHOTOMETRIC_SEPARATED,
+         "\1\2\3\4\5\6",
+         {{"Alpha 1", RGB, {65535}, 1}, {"186 C", BOOK, {4712}, 2, {4800, 6800, 65536 - 4800, 0}}},
+         CS_SEPARATIONS,
+         {{1, 2, 3, 4, 6}},
+         {.name = "186 C", .flags = COLOUR_LAB, .L = 48, .a = 68, .b = -48}},
         {"beside RGB",
          PHOTOMETRIC_RGB,
          "\1\2\3\4",
@@ -804,22 +820,23 @@ TEST_F(ImageFilter, givesInksOfImageEditorsTheirPlatesAndColours)
          {{1, 2, 3, 4}},
          {.name = "White"}},
     };
-    for (const auto& c : cases) {
-        std::vector<DRAWN> pages;
-        ASSERT_EQ(draw(evenTiff(c.photometric, unsigned(c.pixel.size()), c.pixel,
-                                [&](TIFF* file) { noteChannels(file, c.channels); }),
-                       pages),
-                  1)
-            << c.what;
-        const RIPJOBPAGE& page = pages.at(0).page;
-        EXPECT_EQ(pages[0].at(0, 0), c.expected) << c.what;
-        EXPECT_EQ(canonicalServerColourspace(page.files[0]), c.colourspace) << c.what;
-        if (c.spot.name.empty()) continue;
-        CMYKCOLOUR spot = page.colours.at(page.colours.size() - 1);
-        EXPECT_EQ(spot.channel, unsigned(SEP_EXTRA)) << c.what;
-        spot.channel = SEP_NONE;
-        EXPECT_TRUE(spot == c.spot) << c.what;
-    }
+    for (const auto& c : cases)
+        for (const bool newer : {false, true}) {
+            SCOPED_TRACE(c.what + std::string(newer ? ", by a newer editor" : ""));
+            std::vector<DRAWN> pages;
+            ASSERT_EQ(draw(evenTiff(c.photometric, unsigned(c.pixel.size()), c.pixel,
+                                    [&](TIFF* file) { noteChannels(file, c.channels, newer); }),
+                           pages),
+                      1);
+            const RIPJOBPAGE& page = pages.at(0).page;
+            EXPECT_EQ(pages[0].at(0, 0), c.expected);
+            EXPECT_EQ(canonicalServerColourspace(page.files[0]), c.colourspace);
+            if (c.spot.name.empty()) continue;
+            CMYKCOLOUR spot = page.colours.at(page.colours.size() - 1);
+            EXPECT_EQ(spot.channel, unsigned(SEP_EXTRA));
+            spot.channel = SEP_NONE;
+            EXPECT_TRUE(spot == c.spot);
+        }
 }
 
 // Pictures in one strip, whose head names twice the lines that they have.
@@ -1028,4 +1045,26 @@ TEST_F(ImageFilter, drawsAPageThatIsTurnedLaterAtTheOtherResolution)
     EXPECT_EQ(pages[0].page.width, 64u);
     EXPECT_EQ(pages[0].page.height, 128u);
     EXPECT_EQ(pages[0].page.x_resolution, 144);
+}
+
+TEST_F(ImageFilter, keepsTheDetailOfWhatIsToFillAPlace)
+{
+    const struct {
+        const char* what;
+        unsigned density;    // of 64 dots; the page has 72 an inch
+        double width, crop;  // inches
+        unsigned drawn;
+    } cases[] = {
+        {"its own size", 288, 0, 0, 16},          {"twice as large", 288, 4 / 9., 0, 32},
+        {"as large as a house", 288, 100, 0, 64}, {"a quarter of it", 288, 2 / 9., 1 / 6., 64},
+        {"a coarse one, smaller", 36, 1, 0, 64},
+    };
+    for (const auto& c : cases) {
+        pagesetup.image_width = c.width;
+        pagesetup.crop_left = c.crop;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(jpegFile(3, JCS_RGB, c.density, 0), pages), 1) << c.what;
+        EXPECT_EQ(pages[0].page.width, c.drawn) << c.what;
+        EXPECT_NEAR(pages[0].page.width / pages[0].page.x_resolution, 64. / c.density, 1e-6) << c.what;
+    }
 }

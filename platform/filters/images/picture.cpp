@@ -1,6 +1,7 @@
 #include "picture.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 std::uint32_t bigEndian(const std::uint8_t* bytes, unsigned count)
@@ -46,10 +47,12 @@ void readCameraNotes(std::span<const std::uint8_t> data, PICTURE& picture)
         if (tag == ORIENTATION) picture.orientation = number(entry + 8, 2);
         if (tag == UNIT && number(entry + 8, 2) == centimetres) inch = 2.54;
     }
-    if (picture.x_resolution) return;
+    if (y == 0) y = x;
+    // A JPEG names whole dots an inch or a centimetre, and a fraction only here.
+    const auto isRounded = [inch](double known, double noted) { return std::abs(known - noted * inch) < 2.54; };
+    if (picture.x_resolution && !(isRounded(picture.x_resolution, x) && isRounded(picture.y_resolution, y))) return;
     // Notes that were damaged on their way through other programs name anything.
     constexpr double least = 10, most = 10'000, most_apart = 4;  // dpi; one direction to the other
-    if (y == 0) y = x;
     const auto [lower, higher] = std::minmax({x * inch, y * inch});
     if (lower < least || higher > most || higher > most_apart * lower) return;
     picture.x_resolution = x * inch;

@@ -57,13 +57,21 @@ void readEditorColour(const std::uint8_t* noted, CMYKCOLOUR& colour)
 // The further channels that image editors note, in their order; empty where one is no ink but a saved selection.
 std::vector<std::optional<CMYKCOLOUR>> editorChannels(TIFF* file)
 {
-    constexpr unsigned size_of_one = 14, place_of_kind = 12, kind_ink = 2;
+    constexpr unsigned place_of_kind = 12, kind_ink = 2;
     std::vector<std::optional<CMYKCOLOUR>> channels;
     std::uint32_t size = 0;
     const std::uint8_t* data = nullptr;
     if (!TIFFGetField(file, TIFFTAG_PHOTOSHOP, &size, &data)) return channels;
     const std::span<const std::uint8_t> names = editorBlock({data, size}, 1006),
-                                        values = editorBlock({data, size}, 1007);
+                                        numbers = editorBlock({data, size}, 1053),
+                                        looks = editorBlock({data, size}, 1067);
+    std::span<const std::uint8_t> values = editorBlock({data, size}, 1007);
+    unsigned size_of_one = 14;
+    if (values.empty()) {  // since 2007 the same stands in another block, behind its version and without a spare byte
+        values = editorBlock({data, size}, 1077);
+        values = values.subspan(std::min<std::size_t>(4, values.size()));
+        size_of_one = 13;
+    }
     for (std::size_t name = 0; size_of_one * (channels.size() + 1) <= values.size();) {
         const std::uint8_t* const one = &values[size_of_one * channels.size()];
         CMYKCOLOUR colour{.name = "Spot " + std::to_string(channels.size() + 1), .flags = COLOUR_LAB};
@@ -71,6 +79,11 @@ std::vector<std::optional<CMYKCOLOUR>> editorChannels(TIFF* file)
             colour.name.assign(reinterpret_cast<const char*>(&names[name]) + 1, names[name]);
         if (name < names.size()) name += 1 + names[name];
         readEditorColour(one, colour);
+        // What a colour of a maker's book looks like stands in a list of its own, by the channel's number.
+        const std::size_t number = 4 * channels.size();
+        for (std::size_t look = 4; number + 4 <= numbers.size() && look + 14 <= looks.size(); look += 14)
+            if (std::equal(&numbers[number], &numbers[number] + 4, &looks[look]))
+                readEditorColour(&looks[look + 4], colour);
         channels.push_back(one[place_of_kind] == kind_ink ? std::optional(std::move(colour)) : std::nullopt);
     }
     return channels;
@@ -310,9 +323,12 @@ private:
         const std::vector<std::uint16_t> kinds = layout.converted ? std::vector<std::uint16_t>() : extraSamples(file);
         const unsigned extras = std::min(unsigned(kinds.size()), layout.samples - 1);
         const unsigned colours = layout.samples - extras;
+        // Editors may call an ink transparency, too.
+        const std::vector<std::optional<CMYKCOLOUR>> channels = editorChannels(file);
+        const auto isInk = [&](unsigned extra) { return channels.size() >= extras && channels[extra]; };
         std::optional<unsigned> alpha;
         for (unsigned i = 0; i < extras && !alpha; ++i)
-            if (kinds[i] == EXTRASAMPLE_ASSOCALPHA || kinds[i] == EXTRASAMPLE_UNASSALPHA) {
+            if (kinds[i] == EXTRASAMPLE_ASSOCALPHA || (kinds[i] == EXTRASAMPLE_UNASSALPHA && !isInk(i))) {
                 alpha = colours + i;
                 picture.format.flags =
                     kinds[i] == EXTRASAMPLE_ASSOCALPHA ? SCANLINE_PREMULTIPLIED_ALPHA : SCANLINE_ALPHA;

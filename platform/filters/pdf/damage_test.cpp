@@ -17,6 +17,11 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
     };
     const std::string locked =
         encrypted("/Filter/Standard/V 1/R 2/P -4/O<" + std::string(64, '4') + ">/U<" + std::string(64, '5') + ">");
+    const auto formWith = [&](const std::string& fields) {
+        std::string document = whole;
+        return document.insert(whole.find("/Pages"),
+                               "/NeedsRendering true/AcroForm<</XFA(form)/Fields[" + fields + "]>>");
+    };
     const auto pictureOf = [](const std::string& filter, const std::string& data, const std::string& bits = "8") {
         return pdf({{"", ""}, {"/Resources<</XObject<</P 3 0 R>>>>", "8 0 0 4 0 0 cm /P Do"}, {"", ""}},
                    {stream("/Subtype/Image/Width 64/Height 64/ColorSpace/DeviceGray/BitsPerComponent " + bits +
@@ -117,11 +122,16 @@ TEST_F(PdfFilter, failsWithGhostscriptsOwnWords)
         {"without its last lines", whole.substr(0, whole.rfind("startxref")), 1, 2, ""},
         {"nothing in it", "%PDF-1.4\nnothing\n%%EOF", -1, 0, "**** Error"},
         {"locked", locked, -3, 0, "requires a password"},
+        {"a form that asks to wait", formWith(""), -3, 0, "is a form that only Acrobat shows"},
+        {"a form that others show, too", formWith("<</T(a)>>"), 1, 2, ""},
         {"encrypted for a certificate",
          encrypted("/Filter/Adobe.PubSec/SubFilter/adbe.pkcs7.s3/V 1/Recipients[<3080>]"), -3, 0,
          "is encrypted for the owners of certain certificates"},
         {"mistake", "%!PS\n<</PageSize[8 4]>>setpagedevice showpage hello\n", -1, 1, "/undefined in hello"},
         {"mistake after much talk", "%!PS\n9999{(talk)=}repeat hello\n", -1, 0, "/undefined in hello"},
+        {"mistake that the document handles itself",
+         "%!PS\n<</PageSize[8 4]>>setpagedevice showpage (%%[ Error handled by a ]%%)= showpage\n", -1, 1,
+         "It can't be drawn: %%[ Error"},
         {"reads a file", "%!PS\n(/etc/passwd)(r)file showpage\n", -1, 0, "/invalidfileaccess"},
         {"a size that no page has", pdf({{"/MediaBox[0 0 1e9 1e9]", ""}}), -1, 0, "No page can be drawn in this size"},
         {"another kind of file", "hello", -2, 0, ""},
@@ -202,6 +212,8 @@ TEST_F(PdfFilter, failsWhenTheEndOfPostScriptIsMissing)
          "%!PS-Adobe-3.0\n" + setup + "%%Page: 1 1\n%%BeginDocument: a\n%%Page: 1 1\n%%EndDocument\nshowpage\n", 1, 1},
         {"two documents",
          "%!PS-Adobe-3.0\n%%Pages: 1\n" + setup + page + end + "%!PS-Adobe-3.0\n%%Pages: 2\n" + page + page, 1, 3},
+        {"cut in a page that comes all the same",
+         "%!PS-Adobe-3.0\n%%Creator: GPL Ghostscript 10000 (ps2write)\n%%Pages: 1\n" + setup + page, -3, 0},
     };
     unsigned number = 5000;
     for (const auto& c : cases) {

@@ -133,18 +133,25 @@ TEST_F(PdfFilter, drawsLayersAsTheyPrintAndFieldsAsTheyAreFilled)
     const struct {
         const char *value, *warning;
         bool printed;
-    } fields[] = {{"(n)", "", true}, {"<FEFF006E>", "", true}, {"<FEFF65E5>", "Form fields whose text", false}};
+        const char *font = "ZapfDingbats", *look = "/Tx BMC EMC";
+    } fields[] = {{"(n)", "", true},
+                  {"<FEFF006E>", "", true},
+                  {"<FEFF65E5>", "Form fields whose text", false},
+                  {"(n)", "", true, "ZapfDingbats", "BT 3 Tr /F 4 Tf (m) Tj ET"},  // an earlier value
+                  {"<FEFF20AC>", "", true, "Helvetica"},
+                  {"<FEFF20AC>", "", true, "Helvetica/Encoding/WinAnsiEncoding"},
+                  {"<FEFF00E4>", "", false, "Helvetica/Encoding/MacRomanEncoding", "BT 3 Tr /F 4 Tf <8A> Tj ET"}};
     unsigned number = 4000;
     for (const auto& field : fields) {
         const KXLOGJOB log(++number);
         std::string form =
-            pdf({{"/Annots[4 0 R]", ""}}, {stream("/Subtype/Form/BBox[0 0 8 4]", "/Tx BMC EMC"),
-                                           "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/F 4/Rect[0 0 8 4]/DA(/F 4 Tf 0 g)"
-                                           "/AP<</N 3 0 R>>/V" +
-                                               std::string(field.value) + ">>"});
+            pdf({{"/Annots[4 0 R]", ""}},
+                {stream("/Subtype/Form/BBox[0 0 8 4]/Resources<</Font<</F 5 0 R>>>>", field.look),
+                 "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/F 4/Rect[0 0 8 4]/DA(/F 4 Tf 0 g)/AP<</N 3 0 R>>/V" +
+                     std::string(field.value) + ">>",
+                 "<</Type/Font/Subtype/Type1/BaseFont/" + std::string(field.font) + ">>"});
         form.replace(form.find("/Catalog"), 8,
-                     "/Catalog/AcroForm<</NeedAppearances true/Fields[4 0 R]"
-                     "/DR<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>>>>>");
+                     "/Catalog/AcroForm<</NeedAppearances true/Fields[4 0 R]/DR<</Font<</F 5 0 R>>>>>>");
         pages.clear();
         ASSERT_EQ(draw(form, pages, 720, 720), 1);
         unsigned ink = 0;

@@ -4,6 +4,7 @@
 #include "ghostscript.h"
 #include "postscript.h"
 
+#include "filters/common/for_its_place.h"
 #include "filters/common/job_file.h"
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/lists.h"
@@ -18,7 +19,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cmath>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <filesystem>
@@ -242,36 +242,6 @@ bool inspectDocument(READER& reader, const KXJOB& job, const PAGESETUP& pagesetu
     return true;
 }
 
-// What is enlarged after the drawing gets coarse. So pages that are to fill a width or a height are drawn for that. Of
-// several sizes the largest counts, and a page of unknown size may be larger still. What is cropped away is drawn too:
-// where little is left of each page, all get less fine, or a detail of a poster would take minutes and the disk.
-void drawForItsPlace(DRAWING& drawing, const std::vector<PDFPAGE>& pages, const PAGESETUP& pagesetup)
-{
-    if (pages.empty()) return;
-    const double x_scale = pagesetup.x_scale > 0 ? pagesetup.x_scale : 1,
-                 y_scale = pagesetup.y_scale > 0 ? pagesetup.y_scale : 1;
-    PICTURESIZE enlarged{HUGE_VAL, HUGE_VAL};  // times
-    double part_left = 0;                      // of a page, the largest
-    for (const PDFPAGE& page : pages) {
-        const PICTURESIZE whole{page.width * x_scale, page.height * y_scale};
-        const PICTURESIZE cropped{whole.width - pagesetup.crop_left - pagesetup.crop_right,
-                                  whole.height - pagesetup.crop_top - pagesetup.crop_bottom};
-        if (!(cropped.width > 0 && cropped.height > 0)) return;
-        const PICTURESIZE printed = sizeToFill(pagesetup, cropped);
-        enlarged.width = std::min(enlarged.width, printed.width / cropped.width);
-        enlarged.height = std::min(enlarged.height, printed.height / cropped.height);
-        part_left = std::max(part_left, cropped.width * cropped.height / (whole.width * whole.height));
-    }
-    constexpr double most_drawn = 5;  // pixels for each one that is printed
-    const double fineness = std::min(1., std::sqrt(most_drawn * part_left));
-    const auto refine = [fineness](double& resolution, double times) {
-        constexpr double finest = 100'000;  // dots an inch; Ghostscript refuses more
-        resolution = std::max(resolution, std::min(resolution * times * fineness, finest));
-    };
-    refine(drawing.x_resolution, enlarged.width);
-    refine(drawing.y_resolution, enlarged.height);
-}
-
 // Puts what Ghostscript reads into the job's directory.
 bool gatherFiles(READER& reader, const std::string& path)
 {
@@ -285,6 +255,12 @@ bool gatherFiles(READER& reader, const std::string& path)
     if (reader.directory.link(preload, "preload")) return true;
     KXLOG(LOG_LEVEL_ERROR, "Cannot open %s", preload.c_str());
     return false;
+}
+
+void tellOfMissingEnd()
+{
+    KXLOG(LOG_LEVEL_ERROR, "The document is incomplete: the end of the file is missing. Send it again");
+    KXNoteFailureCause(FAILURE_OF_DOCUMENT);
 }
 
 READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, double x_resolution,
@@ -318,10 +294,14 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     reader->page = range.first - 1;
     reader->last = range.last;
     if (!drawing.postscript && !inspectDocument(*reader, job, pagesetup, object)) return nullptr;
-    if (!for_template) drawForItsPlace(drawing, reader->pages, pagesetup);
+    if (!for_template) drawForItsPlace(reader->pages, pagesetup, drawing.x_resolution, drawing.y_resolution);
     if (!gatherFiles(*reader, receivedFile(job).path)) return nullptr;
     if (job.type == JOBTYPE_POSTSCRIPT) {
         reader->promised = pagesOfCutFile(receivedFile(job).path);
+        if (reader->promised && showsCutPages(receivedFile(job).path)) {
+            tellOfMissingEnd();
+            return nullptr;
+        }
         if (range.last) reader->promised = std::min(reader->promised, range.last);
     }
     if (drawing.postscript)
@@ -338,8 +318,7 @@ int nextPage(READER& reader, const PAGESETUP& pagesetup, InputFilterObject& obje
     DRAWNPAGE drawn;
     const int result = reader.nextPage(drawn);
     if (result == 1 && reader.page < reader.promised) {
-        KXLOG(LOG_LEVEL_ERROR, "The document is incomplete: the end of the file is missing. Send it again");
-        KXNoteFailureCause(FAILURE_OF_DOCUMENT);
+        tellOfMissingEnd();
         return -1;
     }
     if (result != 0) return result;

@@ -96,7 +96,8 @@ bool isChatter(std::string_view line)
                                   "**** Attempting to load a substitute font", "Didn't find this font",
                                   "Graphics library error", "Couldn't find named resource",
                                   "openjpeg warning: unspec CS", "%%[Page: ", "%%[LastPage]", "\t"}) ||
-           holdsOneOf(line, {"pdfi warning", "pdfi error", "using the legacy PDF interpreter", "thread->band"});
+           holdsOneOf(line, {"pdfi warning", "pdfi error", "using the legacy PDF interpreter", "thread->band",
+                             "%%[ ProductName: "});
 }
 
 }  // namespace
@@ -147,10 +148,17 @@ void MESSAGES::understand(const std::string& line)
         // PostScript names no pages, and an error ends it: the pages before are whole.
         complain(drawing_.postscript ? THE_END : page, LOG_LEVEL_ERROR, said);
     };
+    // The bytes of a page come when all of it has been read, after the number of its copies.
+    const unsigned unfinished = std::max(logged_, unsigned(copies_.size())) + 1;
     if (line.starts_with("@damaged ")) {
-        if (drawing_.postscript) page = logged_ + 1;  // the bytes of a page come when all of it has been read
+        if (drawing_.postscript) page = unfinished;
         failed_.insert(page);
         return complain(page, LOG_LEVEL_ERROR, "A picture is damaged (" + line.substr(9) + "). Export the file again");
+    }
+    // PostScript of print clients then shows what it has drawn, and a page that tells of the error.
+    if (line.starts_with("%%[ Error")) {
+        failed_.insert(unfinished);
+        return complain(unfinished, LOG_LEVEL_ERROR, "It can't be drawn: " + line);
     }
     if (line.starts_with("@missing ")) {
         if (missing_.size() < MOST_MESSAGES) ++missing_[{page, line.substr(9)}];

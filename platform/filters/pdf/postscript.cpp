@@ -120,3 +120,8 @@ unsigned pagesOfCutFile(const std::string& path)
     }
     return unsigned(std::max({announced, begun, 0}));
 }
+
+bool showsCutPages(const std::string& path)
+{
+    return partOfFile(path, 0, 4096).find("(ps2write)") != std::string::npos;
+}

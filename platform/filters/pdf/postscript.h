@@ -14,3 +14,6 @@ double widthInComments(const std::string& path);  // inches; 0 if there is none
 // The number of pages that a file without its end has begun or announced; 0 if it has its end. Some programs leave out
 // the last comment, so the file may be whole if as many pages come.
 unsigned pagesOfCutFile(const std::string& path);
+
+// Whether a page comes even if the file ends in the middle of it. Print clients with CUPS make such files.
+bool showsCutPages(const std::string& path);

@@ -152,7 +152,9 @@ std::unique_ptr<EXACTTRANSFORM> EXACTTRANSFORM::make(const CMSREQUEST& request, 
         std::any_of(request.white_point.begin(), request.white_point.end(), [](double v) { return v > 0; });
     if (!white) made->request_.white_point = {};
     made->tweaked_ = made->destination_ && (white || request.tweak != ICCTWEAK{});
-    made->map_white_ = made->destination_ && imagingSettings().map_white;
+    // Some profiles' tables leave a trace of ink on white paper.
+    const bool stays_white = made->request_.intent != absolute && !made->tweaked_;
+    made->map_white_ = made->destination_ && (stays_white || imagingSettings().map_white);
     return made;
 }
 
@@ -234,17 +236,20 @@ void EXACTTRANSFORM::linkBlack(cmsUInt32Number flags) const
         INTENT_PRESERVE_K_ONLY_PERCEPTUAL, INTENT_PRESERVE_K_ONLY_RELATIVE_COLORIMETRIC,
         INTENT_PRESERVE_K_ONLY_SATURATION, INTENT_PRESERVE_K_ONLY_RELATIVE_COLORIMETRIC};
     const unsigned to = destination_->colourspace;
-    if (isWhiteInk(to) && to != cmsSigCmykData) {
-        links_.black_tones =
-            tonesAsDark(darknessOfTints(*source_, 3), darknessOfTints(*destination_, request_.black_channel));
+    if (!isWhiteInk(to)) {
+        links_.black =
+            cmsCreateTransformTHR(lcmsContext(), srgbProfile()->handle, formatOf(cmsSigRgbData), destination_->handle,
+                                  formatOf(to), INTENT_RELATIVE_COLORIMETRIC, flags | cmsFLAGS_BLACKPOINTCOMPENSATION);
+        links_.usable = links_.usable && links_.black;
         return;
     }
-    const PROFILEPOINTER& source = to == cmsSigCmykData ? source_ : srgbProfile();
-    links_.black = cmsCreateTransformTHR(lcmsContext(), source->handle, formatOf(source->colourspace),
-                                         destination_->handle, formatOf(to),
-                                         to == cmsSigCmykData ? keeping[request_.intent] : INTENT_RELATIVE_COLORIMETRIC,
-                                         to == cmsSigCmykData ? flags : flags | cmsFLAGS_BLACKPOINTCOMPENSATION);
-    links_.usable = links_.usable && links_.black;
+    // lcms2 refuses a black whose solid is lighter than a tint of it; without a context it does so silently.
+    if (to == cmsSigCmykData)
+        links_.black = cmsCreateTransformTHR(nullptr, source_->handle, formatOf(source_->colourspace),
+                                             destination_->handle, formatOf(to), keeping[request_.intent], flags);
+    if (!links_.black)
+        links_.black_tones =
+            tonesAsDark(darknessOfTints(*source_, 3), darknessOfTints(*destination_, request_.black_channel));
 }
 
 // Solid black stays solid, for text and lines without holes, however dark the ink is.
@@ -258,7 +263,8 @@ void EXACTTRANSFORM::convertBlack(std::uint16_t tint, std::uint16_t* answer) con
                      above = links_.black_tones[std::min<std::size_t>(below + 1, 255)];
         std::fill_n(answer, outputs_, std::uint16_t{0});
         answer[request_.black_channel] =
-            static_cast<std::uint16_t>(std::lround(std::lerp(tone, above, place - double(below))));
+            tint == 65535 ? tint
+                          : static_cast<std::uint16_t>(std::lround(std::lerp(tone, above, place - double(below))));
     } else if (to == cmsSigCmykData) {
         const std::uint16_t colour[4] = {0, 0, 0, tint};
         cmsDoTransform(links_.black, colour, answer, 1);

@@ -246,7 +246,8 @@ private:
             transform = EXACTTRANSFORM::make({.source = source,
                                               .destination = output_->colourspace,
                                               .intent = relative ? INTENT_RELATIVE_COLORIMETRIC : request_.intent,
-                                              .black_point = request_.black_point,
+                                              // what was measured must stay as dark
+                                              .black_point = request_.black_point && source != cmsSigLabData,
                                               .white_point = request_.white_point},
                                              std::move(from), output_);
             if (!transform) return {};

@@ -166,7 +166,9 @@ int KXCMSLabToLine(const KXCMS& cms, const unsigned* lab, unsigned width, void* 
         request.source = cmsSigLabData;
         request.source_profile.clear();
         request.tweak = {};
-        request.retain_black = request.black_point = false;  // what is measured must be as dark as it says
+        // What is measured must look as it says. Other intents change colours on purpose.
+        request.retain_black = request.black_point = false;
+        if (request.intent != INTENT_ABSOLUTE_COLORIMETRIC) request.intent = INTENT_RELATIVE_COLORIMETRIC;
         request.white_point = {};
         cms.chart = EXACTTRANSFORM::make(request, labProfile(), cms.destination);
     });

@@ -50,6 +50,12 @@ int toLab(const cmsUInt16Number in[], cmsUInt16Number out[], void* count)
     cmsFloat2LabEncodedV2(out, &lab);
     return 1;
 }
+// Too much black ink is paler again.
+int pallidToLab(const cmsUInt16Number in[], cmsUInt16Number out[], void* count)
+{
+    const cmsUInt16Number inks[] = {in[0], in[1], in[2], in[3] == 65535 ? cmsUInt16Number{50000} : in[3]};
+    return toLab(inks, out, count);
+}
 int fromLab(const cmsUInt16Number in[], cmsUInt16Number out[], void* count)
 {
     const double dark = 1 - std::min(in[0] / 65280.0, 1.0);
@@ -59,9 +65,13 @@ int fromLab(const cmsUInt16Number in[], cmsUInt16Number out[], void* count)
 }
 
 // A printer's profile with any number of inks, or a device link.
-std::string makeProfile(unsigned inks, cmsColorSpaceSignature space, bool link = false)
+std::string makeProfile(unsigned inks, cmsColorSpaceSignature space, bool link = false, cmsSAMPLER16 seen = toLab)
 {
-    const std::string path = scratch + "_" + std::to_string(inks) + (link ? "link" : "") + ".icc";
+    const std::string path = scratch + "_" + std::to_string(inks) +
+                             (link            ? "link"
+                              : seen == toLab ? ""
+                                              : "pallid") +
+                             ".icc";
     const cmsHPROFILE profile = cmsCreateProfilePlaceholder(nullptr);
     cmsSetProfileVersion(profile, 2.4);
     cmsSetDeviceClass(profile, link ? cmsSigLinkClass : cmsSigOutputClass);
@@ -81,7 +91,7 @@ std::string makeProfile(unsigned inks, cmsColorSpaceSignature space, bool link =
     if (link) {
         add(cmsSigAToB0Tag, inks, 4, inks > 5 ? 5 : 9, fromLab, 4);
     } else {
-        add(cmsSigAToB0Tag, inks, 3, inks > 5 ? 5 : 9, toLab, inks);
+        add(cmsSigAToB0Tag, inks, 3, inks > 5 ? 5 : 9, seen, inks);
         add(cmsSigBToA0Tag, 3, inks, 17, fromLab, inks);
     }
     cmsSaveProfileToFile(profile, path.c_str());
@@ -229,7 +239,9 @@ TEST(Transform, isAsExactAsPromised)
                                                          ? 65535
                                                          : 0);
             if (pair.from_signature == cmsSigLabData) white[1] = white[2] = 128 * 257;
-            const auto paper = exactly(pair, 1, white, 1), ours = converted(*cms, bits, outputs, white, 1);
+            auto paper = exactly(pair, 1, white, 1);
+            const auto ours = converted(*cms, bits, outputs, white, 1);
+            if (!pair.to.empty()) paper.assign(outputs, pair.to_signature == cmsSigRgbData ? 65535 : 0);  // no trace
             for (unsigned i = 0; i < outputs; ++i)
                 EXPECT_EQ((ours[i] + 128) / 257, (paper[i] + 128) / 257) << "white of " << pair.what;
         }
@@ -261,13 +273,14 @@ TEST(Transform, agreesWithArgyll)
 
 TEST(Transform, blackAloneStaysBlackAlone)
 {
-    const std::string press = makeProfile(4, cmsSigCmykData);
-    for (const unsigned intent : {0u, 1u, 3u})
+    const std::string press = makeProfile(4, cmsSigCmykData),
+                      pallid = makeProfile(4, cmsSigCmykData, false, pallidToLab);
+    for (const auto& [printer, intent] : {std::pair(cmyk, 0u), {cmyk, 1u}, {cmyk, 3u}, {pallid, 1u}})
         for (const bool retain : {true, false}) {
             const auto cms = KXCMSInit({.source = cmsSigCmykData,
                                         .destination = cmsSigCmykData,
                                         .source_profile = press,
-                                        .destination_profile = cmyk,
+                                        .destination_profile = printer,
                                         .intent = intent,
                                         .retain_black = retain});
             ASSERT_TRUE(cms);

@@ -193,19 +193,20 @@ int CheckchartAppendSpotsFromKXJOB(CALCHECKCHART& chart, const KXJOB& job, const
     return 0;
 }
 
-void CheckchartToRelative(CALCHECKCHART& chart, const std::string& output_profile)
+void coloursToRelative(std::vector<KXCOMBOCOLOUR>& colours, const std::string& output_profile)
 {
     const PROFILEPOINTER profile = output_profile.empty() ? nullptr : openProfile(iccPath(output_profile));
-    const auto* const white =
-        profile ? static_cast<const cmsCIEXYZ*>(cmsReadTag(profile->handle, cmsSigMediaWhitePointTag)) : nullptr;
+    if (!profile || profile->device_class != cmsSigOutputClass) return;  // a display's white isn't a paper's
+    const auto* const white = static_cast<const cmsCIEXYZ*>(cmsReadTag(profile->handle, cmsSigMediaWhitePointTag));
     if (!white || white->X <= 0 || white->Y <= 0 || white->Z <= 0) return;
-    for (KXCOMBOCOLOUR& patch : chart.patches) {
-        cmsCIELab lab = labOf(patch);
+    for (KXCOMBOCOLOUR& colour : colours) {
+        if (colour.L <= 0 || colour.L >= 100) continue;  // not measured, or bare paper
+        cmsCIELab lab = labOf(colour);
         cmsCIEXYZ xyz;
         cmsLab2XYZ(nullptr, &xyz, &lab);
         cmsXYZ2Lab(white, &lab, &xyz);
-        patch.L = std::min(lab.L, 100.);
-        patch.a = lab.a;
-        patch.b = lab.b;
+        colour.L = std::min(lab.L, 100.);
+        colour.a = lab.a;
+        colour.b = lab.b;
     }
 }

@@ -77,4 +77,5 @@ CALCHECKCHART getDefaultCheckchart();
 
 // Adds the imaged page's spots with L*a*b* that the chart lacks.
 int CheckchartAppendSpotsFromKXJOB(CALCHECKCHART&, const KXJOB&, const PAGESETUP&);
-void CheckchartToRelative(CALCHECKCHART&, const std::string& output_profile);  // to the paper of that profile
+// Measured colours, as they look beside the paper of that profile.
+void coloursToRelative(std::vector<KXCOMBOCOLOUR>&, const std::string& output_profile);

@@ -5,6 +5,7 @@
 #include "kxlib/colour/lut.h"
 #include "kxlib/colour/profile.h"
 #include "kxlib/colour/spaces.h"
+#include "kxlib/draw/checkchart.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/output/paperprofile.h"
@@ -33,6 +34,18 @@ template <unsigned Type> std::optional<ItemOf<Type>> readNamed(KXKEYTO<Type> key
 }
 
 std::optional<KXDOTGAINCURVE> readDotgain(KXKEYTO<TYPE_KXDOTGAINCURVE> key) { return readNamed(key, "dot-gain curve"); }
+
+// They were measured, and must look so on the printer's paper, too. Proofs show the press's, and the general profile
+// doesn't know the printer's. Nodes have copies under other names, so bytes tell which one it is.
+template <unsigned Type> std::optional<ItemOf<Type>> readColours(KXKEYTO<Type> key, const PAGESETUP& pagesetup)
+{
+    auto colours = readNamed(key, "colour list");
+    if (!colours || pagesetup.output_profile.empty() || pagesetup.intent == INTENT_ABSOLUTE_COLORIMETRIC)
+        return colours;
+    const auto general = openProfile(iccPath("cmyk.icc")), own = openProfile(iccPath(pagesetup.output_profile));
+    if (general && own && own->digest != general->digest) coloursToRelative(*colours, pagesetup.output_profile);
+    return colours;
+}
 
 KXKEYTO<TYPE_KXDOTGAINCURVE> dotgainOf(const PAGESETUP& pagesetup, BANDTYPE ink)
 {
@@ -113,11 +126,9 @@ std::vector<std::vector<float>> tintsThroughProfile(const CMYKCOLOUR& colour, co
 {
     const auto profile = openProfile(iccPath(pagesetup.output_profile));
     if (!profile || numActualsChannelsFromIccColourspace(profile->colourspace) != inks) return {};
-    const auto printer = EXACTTRANSFORM::make({.source = cmsSigLabData,
-                                               .destination = profile->colourspace,
-                                               .intent = toIccIntent(int(pagesetup.intent)),
-                                               .black_point = (pagesetup.options2 & OPTION2_BLACK_POINT) != 0},
-                                              labProfile(), profile);
+    const auto printer = EXACTTRANSFORM::make(
+        {.source = cmsSigLabData, .destination = profile->colourspace, .intent = toIccIntent(int(pagesetup.intent))},
+        labProfile(), profile);
     if (!printer) return {};
     const auto [L, a, b] = paper.value_or(cmsCIELab{100, 0, 0});
     constexpr unsigned tints = 256;
@@ -171,8 +182,8 @@ void PAGEPLANES::defineSpots(std::vector<PLATE>& plates, const PAGESETUP& pagese
 {
     const bool has_spots =
         std::ranges::any_of(plates, [](const PLATE& plate) { return plate.colour.channel >= SEP_EXTRA; });
-    const auto replacing = readNamed(pagesetup.replace_colours_key, "colour list");
-    const auto known = has_spots ? readNamed(pagesetup.special_colours_key, "colour list") : std::nullopt;
+    const auto replacing = readColours(pagesetup.replace_colours_key, pagesetup);
+    const auto known = has_spots ? readColours(pagesetup.special_colours_key, pagesetup) : std::nullopt;
     const auto take = [&](PLATE& plate, const std::optional<std::vector<KXCOMBOCOLOUR>>& colours,
                           std::string KXCOMBOCOLOUR::*name) {
         if (!colours) return;
@@ -358,6 +369,9 @@ void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& sp
     std::erase_if(spots, [&](const PLATE& spot) {
         const CMYKCOLOUR& colour = spot.colour;
         SECONDPAINT paint{.plane = spot.plane};
+        // A colour that isn't listed comes in the press's inks where it is mixed with others, as in shadows, and a
+        // device link reads no other inks. What such a colour gains by further inks is worth the difference.
+        const bool exact = set.inks.size() > 4 || (spot.is_listed && pagesetup.devicelink_profile.empty());
         if (spot.printer_inks) {
             const float full = colour.flags & COLOUR_16BIT ? 65535 : 255;
             const std::vector<std::uint8_t> coverage = coverageOf(colour);
@@ -365,7 +379,7 @@ void PAGEPLANES::addSecondSet(std::vector<PLATE>& plates, std::vector<PLATE>& sp
                 std::vector<float>& tints = paint.inks.emplace_back();
                 for (const std::uint8_t tint : coverage) tints.push_back(float(tint) * float(colour.ncolour[i]) / full);
             }
-        } else if (managed && colour.flags & COLOUR_LAB && !pagesetup.output_profile.empty()) {
+        } else if (exact && managed && colour.flags & COLOUR_LAB && !pagesetup.output_profile.empty()) {
             const auto press = showsPressPaper(pagesetup, colours) ? openProfile(cmykProfile()) : nullptr;
             const auto paper = press ? paperOf(*press) : std::nullopt;
             paint.inks = tintsThroughProfile(colour, pagesetup, paper, set.inks.size());

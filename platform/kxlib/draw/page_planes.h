@@ -2,7 +2,7 @@
 // What the planes of a page stand for, and how those of an imaged page become them: device spot colours come last,
 // process plates become their colour space, and other spots are painted into it, unless they are wanted as they are.
 // A second set of planes holds spots in the printer's own inks, which the press might lack: those that the page set-up
-// gives in these inks, and those in L*a*b*.
+// gives in these inks or in L*a*b*, and where the printer has more than CMYK also the document's own in L*a*b*.
 
 #include "kxlib/colour/icc.h"
 #include "kxlib/colour/paper_profile.h"

@@ -115,7 +115,8 @@ enum : unsigned {  // RIPJOBPAGE::flags
     PAGEFLAG_MEASURED_BY_PRINTER = 0x800000,  // calibration strip that the printer measures
     PAGEFLAG_MIRRORED = 0x1000000,            // of an imaged page: its raster is mirrored already,
     PAGEFLAG_NEGATIVE = 0x2000000,            // or inverted
-    PAGEFLAG_LOOK_NOTED = 0x4000000           // those two are right; an earlier version never set them
+    PAGEFLAG_LOOK_NOTED = 0x4000000,          // those two are right; an earlier version never set them
+    PAGEFLAG_TRIMMED = 0x8000000              // of an imaged page: its margins are cut away already
 };
 struct RIPJOBPAGE {
     int x_position = 0, y_position = 0;  // pixels on the sheet

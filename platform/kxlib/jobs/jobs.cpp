@@ -22,13 +22,13 @@ const char* KXMissingItemOf(const KXJOB& job)
     const bool chosen = job.queue == QUEUE_PRINT || job.queue == QUEUE_NEST || job.queue == QUEUE_DUPLEX ||
                         (job.queue == QUEUE_RENDER && job.status == JOBSTATUS_ACTIVE);
     if (chosen && job.printer_id > 0)
-        return KXGetPackettypeFromId(job.printer_id) != TYPE_PRINTER ? "printer" : nullptr;
+        return KXGetPackettypeFromId(job.printer_id) != TYPE_PRINTER ? "printer was deleted" : nullptr;
     const auto isGone = [](KXKEY_ELEMENT key) { return key.isSet() && KXDBFindIdFromKey(key) == 0; };
-    if (isGone(job.pagesetup_key)) return "page set-up";
+    if (isGone(job.pagesetup_key)) return "page set-up was deleted";
     const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(KXDBFindIdFromKey(job.pagesetup_key, TYPE_PAGESETUP));
-    if (!pagesetup) return nullptr;
-    if (isGone(pagesetup->printer_key)) return "printer";
-    return isGone(job.media_key.isSet() ? job.media_key : pagesetup->media_key) ? "media set-up" : nullptr;
+    if (!pagesetup) return job.pool_key.isSet() ? "pool has no page set-up" : nullptr;
+    if (isGone(pagesetup->printer_key)) return "printer was deleted";
+    return isGone(job.media_key.isSet() ? job.media_key : pagesetup->media_key) ? "media set-up was deleted" : nullptr;
 }
 
 bool KXJobLacksPrinter(const KXJOB& job) { return KXMissingItemOf(job) != nullptr; }

@@ -290,6 +290,26 @@ TEST_F(Jobs, leaveAPrinterThatStandsStillForItsNewAddress)
     setDeviceSecond(std::chrono::seconds(1));
 }
 
+TEST_F(Jobs, giveAPrinterThatWasSwitchedOffMinutesIfItMayGoOn)
+{
+    setDeviceSecond(std::chrono::milliseconds(10));
+    const int printer = KXPutNewDBFile<TYPE_PRINTER>("plotter", {.flags = PRINTER_ENABLED})->id;
+    const struct {
+        bool answers, needs_somebody, is_given_up;
+    } cases[] = {{true, false, false}, {true, true, true}, {false, false, true}};
+    for (const auto& c : cases) {
+        KXPutDBFileUsingId<TYPE_PRINTER>(printer, {.flags = PRINTER_ENABLED});
+        KXJobPassOverPrinters(c.needs_somebody ? std::set{printer} : std::set<int>());
+        STANDSTILL standstill(printer);
+        EXPECT_FALSE(standstill.isFinal(c.answers));
+        KXPutDBFileUsingId<TYPE_PRINTER>(printer, {});
+        KXJobPassOverPrinters({});  // nobody asks it any more
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        EXPECT_EQ(standstill.isFinal(c.answers), c.is_given_up) << c.answers << c.needs_somebody;
+    }
+    setDeviceSecond(std::chrono::seconds(1));
+}
+
 TEST_F(Jobs, thoseInFrontKeepTheirOrder)
 {
     for (const unsigned id : {3, 1, 2}) KXJobAddToQueue(jobIn(QUEUE_PRINT, id), id != 3);

@@ -2,5 +2,5 @@
 
 struct KXJOB;
 
-// What a job lacks by KXJobLacksPrinter: the kind of item, for people. Null: nothing.
+// What a job lacks by KXJobLacksPrinter, for people: its "printer was deleted". Null: nothing.
 const char* KXMissingItemOf(const KXJOB& job);

@@ -91,14 +91,16 @@ KXQUEUE jobqueue::alongRoute(const KXJOB& job, std::optional<KXJOB>& record)
 {
     const auto changed = [&]() -> KXJOB& { return record ? *record : record.emplace(job); };
     if (job.queue == QUEUE_SPOOL)
-        if (const auto pool = KXGetDBFileUsingKey<TYPE_PAGESETUPPOOL>(job.pagesetup_key))
+        if (const auto pool = KXGetDBFileUsingKey<TYPE_PAGESETUPPOOL>(job.pagesetup_key)) {
+            // A media set-up that somebody has chosen for the job may not fit the others.
+            if (!job.media_key.isSet()) changed().pool_key = job.pagesetup_key;
+            // A job for a pool without members waits for one.
             if (const KXKEY_ELEMENT member = memberFor(*pool, job.media_key); member.isSet()) {
-                // A media set-up that somebody has chosen for the job may not fit the others.
-                if (!job.media_key.isSet()) changed().pool_key = job.pagesetup_key;
                 changed().pagesetup_key = member;
                 changed().flags |= KXGetJobFlagsForPagesetup(member);
                 changed().flags2 |= KXGetJobFlags2ForPagesetup(member);
             }
+        }
     const bool is_imaged = job.queue == QUEUE_IMAGE || job.queue == QUEUE_ASSET;
     if (is_imaged && !job.document_name.empty()) {  // it is a page of its own now
         changed().document_name.clear();

@@ -2,9 +2,12 @@
 // When whoever delivers a job gives its printer up.
 
 #include "kxlib/items/output.h"
+#include "kxlib/jobs/jobs.h"
 #include "kxlib/net/raw_address.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/device_time.h"
+
+#include <algorithm>
 
 // A printer that is out of paper takes nothing for hours and then goes on; sent again, its page would be printed twice.
 // One that was switched off here meanwhile, or has got another address, is given up.
@@ -17,11 +20,20 @@ public:
     }
 
     void end() { since_ = CLOCK::now(); }  // the printer has taken data
-    // Once it is, it stays so, also when the printer is switched on again.
-    bool isFinal()
+    // Once it is, it stays so, also when the printer is switched on again. One that answers, and hadn't said that it
+    // needs somebody, is given minutes from then on: its memory may be full until the page before is out.
+    bool isFinal(bool answers = false)
     {
-        if (final_ || CLOCK::now() - since_ < deviceTime(std::chrono::seconds(10))) return final_;
-        return final_ = !isSwitchedOn() || hasMoved();
+        const auto now = CLOCK::now();
+        const bool is_on = isSwitchedOn();
+        if (is_on) {
+            last_on_ = now;
+            could_print_ = KXPrinterCanPrint(printer_id_);
+        }
+        if (final_ || now - since_ < deviceTime(std::chrono::seconds(10))) return final_;
+        const bool may_go_on =
+            answers && could_print_ && now - std::max(since_, last_on_) < deviceTime(std::chrono::minutes(10));
+        return final_ = (!is_on && !may_go_on) || hasMoved();
     }
     // For printers that take no data while they measure a chart: the time counts from when one was switched off, and it
     // ends when that one is on again.
@@ -50,6 +62,6 @@ private:
     using CLOCK = std::chrono::steady_clock;
     const int printer_id_;
     const std::string address_;
-    CLOCK::time_point since_ = CLOCK::now();
-    bool final_ = false;
+    CLOCK::time_point since_ = CLOCK::now(), last_on_;
+    bool final_ = false, could_print_ = true;  // the latter: when it was last on
 };

@@ -9,6 +9,7 @@
 #include <QDateTime>
 #include <cstring>
 #include <string_view>
+#include <sys/socket.h>
 
 namespace {
 
@@ -117,5 +118,12 @@ int mailSend(const std::string& server, const std::string& sender, const std::st
     if (result == CURLE_OK) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot send mail to %s through %s: %s", recipient.c_str(), server.c_str(),
           *reason ? reason : curl_easy_strerror(result));
-    return -1;
+    // The handle would say good-bye, and wait for the answer of a server that may hang.
+    curl_socket_t socket = CURL_SOCKET_BAD;
+    curl_easy_getinfo(handle.get(), CURLINFO_ACTIVESOCKET, &socket);
+    if (socket != CURL_SOCKET_BAD) ::shutdown(socket, SHUT_RDWR);
+    long answer = 0;
+    curl_easy_getinfo(handle.get(), CURLINFO_RESPONSE_CODE, &answer);
+    const bool may_have_arrived = answer == 354;  // the server has asked for the text, and said nothing since
+    return answer >= 500 || may_have_arrived ? -2 : -1;
 }

@@ -1,8 +1,5 @@
 #include "kxlib/output/cut_sheet.h"
 
-#include "kxlib/jobs/jobfiles.h"
-#include "kxlib/jobs/jobs.h"
-
 #include <algorithm>
 #include <cmath>
 
@@ -65,11 +62,7 @@ bool CUTSHEET::turns(double width, double height) const
                                                : isLying(down.length, across.length) && isLying(width, height);
 }
 
-static bool isBack(const KXJOB& job)
-{
-    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    return page && (page->page_number - firstPageNumber(job)) % 2 == 1;
-}
+static bool isBack(const KXJOB& job) { return job.document_page > 0 && job.document_page % 2 == 0; }
 
 CUTSHEET cutSheetOf(const KXJOB& job)
 {

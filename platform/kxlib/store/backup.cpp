@@ -166,6 +166,7 @@ int restore(const VERSION& old)
     const std::span record(buffer.ptr(), buffer.size());
     const DBASEFILEINFO& info = old.info;
     const std::int64_t key = keyNumber(info.key);
+    const std::string name = backupfs_nameOnReturn(info);
     const auto restored = itemStore().write([&](ITEMSTORE::SQL& sql) -> ITEMSTORE::DONE {
         const int there = sql.find.with(key).row() ? static_cast<int>(sql.find.number(0)) : 0;
         sql.find.reset();
@@ -178,7 +179,7 @@ int restore(const VERSION& old)
             ON CONFLICT (key) DO UPDATE SET class = ?2, name = ?4, flags = ?5, version = ?9, record = ?10
             RETURNING id)");
         const OWNERSHIP& owner = *info.ownership;
-        put.with(info.id, info.storage_class, key, info.name, info.flags, owner.uid, owner.gid, owner.mask,
+        put.with(info.id, info.storage_class, key, name, info.flags, owner.uid, owner.gid, owner.mask,
                  itemStore().nextVersion(), record);
         const int id = put.row() ? static_cast<int>(put.number(0)) : 0;
         put.reset();
@@ -309,6 +310,15 @@ std::optional<PACKETITEM> backupfs_getDBItem(KXKEY_ELEMENT key, unsigned storage
     if (!open(connection)) return std::nullopt;
     std::optional<VERSION> found = findVersion(connection, old_versions, key, storage_class, version);
     return found ? std::optional(std::move(found->item)) : std::nullopt;
+}
+
+std::string backupfs_nameOnReturn(const DBASEFILEINFO& version)
+{
+    std::string name = version.name;
+    if (KXDBFindIdFromKey(version.key, 0, &name)) return name;
+    if (version.storage_class != TYPE_PRODUCTINFO)  // the list of nodes is found by its name
+        while (KXDBFindIdFromName(version.storage_class, name)) name += " (restored)";
+    return name;
 }
 
 int backupfs_restoreDBItemAll(KXKEY_ELEMENT key, unsigned storage_class, std::uint64_t version)

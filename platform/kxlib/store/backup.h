@@ -23,7 +23,9 @@ void backupfs_fsck();  // versions that don't read and profiles without their co
 std::vector<DBASEFILEINFO> backupfs_getDBItemVersions(KXKEY_ELEMENT key, unsigned storage_class);
 std::optional<PACKETITEM> backupfs_getDBItem(KXKEY_ELEMENT key, unsigned storage_class, std::uint64_t version);
 std::vector<DBASEFILEINFO> backupfs_getLostDBItems();  // those that the store lacks though nobody deleted them
-// With its old id, key, name, owner and J4 mark. -1: there is no such version. Version 0 is the one before the present;
+// An item that is there keeps its name. A removed one gets its old one back, or another if that was given away since.
+std::string backupfs_nameOnReturn(const DBASEFILEINFO& version);
+// With its old id, key, owner and J4 mark. -1: there is no such version. Version 0 is the one before the present;
 // for an item that is missing or damaged, the last that can be read here or in the daily copy. A damaged one gets only
 // its content back.
 int backupfs_restoreDBItemAll(KXKEY_ELEMENT key, unsigned storage_class, std::uint64_t version = 0);

@@ -85,9 +85,9 @@ int loadJobticketIntoPagesetupUsingKXJOB(PAGESETUP& copy, const KXJOB& job)
     if (copy.options3 & OPTION3_JOBTICKET_MERGED) return 0;
     const auto ticket = job.jobticket ? std::optional(*job.jobticket) : getJobticketUsingKey(job.jobticket_key);
     if (!ticket) return -1;
-    // One that brings only its template leaves the page set-up its own.
-    return ticket->flags & JOBTICKET_DEFAULT ? loadJobticketIntoPagesetupUsingKey(copy, copy.jobticket_key)
-                                             : mergeJobticket(copy, *ticket);
+    // One that brings only its template leaves the page set-up its own, unless that was removed since.
+    const auto own = ticket->flags & JOBTICKET_DEFAULT ? getJobticketUsingKey(copy.jobticket_key) : ticket;
+    return own || job.jobticket ? mergeJobticket(copy, own.value_or(*ticket)) : -1;
 }
 
 int loadJobticketIntoPagesetupUsingKey(PAGESETUP& copy, KXKEYTO<TYPE_JOBTICKET> key)

@@ -551,6 +551,8 @@ TEST_F(Store, setupsMergeForAJob)
     upgraded.jobticket_key = {};
     upgraded.options3 = 0;
     EXPECT_TRUE(upgraded == stored);
+    upgraded.jobticket_key = KXKEY_ELEMENT{1, 1};
+    EXPECT_EQ(loadJobticketIntoPagesetupUsingKXJOB(upgraded, job), 0) << "removed while the document was drawn";
 
     const KXKEY_ELEMENT poster = KXDBFindKeyFromId(KXGetFirstDBFileId(TYPE_PAGESETUP));
     const auto pool = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("Pool", {.members = {{.key = poster}}});

@@ -50,6 +50,14 @@ USEROPTIONS::USEROPTIONS(KXKEYTO<TYPE_USERGUI> stored)
     if (const auto item = KXPeekDBItemUsingKey(stored, TYPE_USERGUI)) options_ = {item, item->get<TYPE_USERGUI>()};
 }
 
+void refuseToSwitchOn(int item_id, USERGUI& options, unsigned id)
+{
+    const std::optional<USERGUI> stored = KXOutputDriverGetCustomData(item_id);
+    const bool was_on = stored && optionValue(&*stored, id, 0);
+    USERGUIGADGET* const option = KXUserGuiFindGadget(id, &options);
+    if (option && !was_on) option->value = 0;
+}
+
 std::optional<SERVER_COLOURSPACE> colourspaceOfMedia(int media_id, SERVER_COLOURSPACE otherwise)
 {
     if (media_id < 1) return otherwise;

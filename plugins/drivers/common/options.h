@@ -213,6 +213,10 @@ USERGUI storedOrDefaultOptions(int item_id, const std::string& title, int versio
     return options;
 }
 
+// For an option that others can rule out, such as borderless printing: while they do, it can't be switched on. If it
+// was on before, it stays so, and counts again after that. Called before an item's options are stored.
+void refuseToSwitchOn(int item_id, USERGUI& options, unsigned id);
+
 // The colour space of the media set-up whose options these are; `otherwise` while there is none. Empty after logging.
 std::optional<SERVER_COLOURSPACE> colourspaceOfMedia(int media_id, SERVER_COLOURSPACE otherwise);
 

@@ -19,6 +19,7 @@
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/copies.h"
+#include "programs/ovserver/output/draxel.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/render_again.h"
@@ -358,14 +359,15 @@ REPLY cancelJobs(REQUEST& request)
 }
 
 // The job's ticket as it is stored now. One that came with the document stays, and so does the template of a page that
-// was laid out on it.
+// was laid out on it. A document that is about to be laid out keeps a ticket with a template.
 void renewTicket(KXJOB& job)
 {
     if (!job.jobticket || job.flags2 & JOB2_OWN_TICKET) return;
     KXJOB stored{.pagesetup_key = job.pagesetup_key, .jobticket_key = job.jobticket_key};
     const bool is_laid_out = job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER;
     if (loadJobticketIntoKXJOB(stored) == 0 && stored.jobticket &&
-        (!is_laid_out || stored.jobticket->draxel_template_key == job.jobticket->draxel_template_key))
+        (!is_laid_out || stored.jobticket->draxel_template_key == job.jobticket->draxel_template_key) &&
+        (job.queue != QUEUE_ASSET || asksForDraxelTemplate(*stored.jobticket) == asksForDraxelTemplate(*job.jobticket)))
         job.jobticket = stored.jobticket;
 }
 
@@ -433,6 +435,7 @@ REPLY setJobStatus(REQUEST& request)
     for (const unsigned id : for_former_driver) changing.erase(id);
     // At once, or a printer that waits would begin with the first one that is released.
     KXJobsUpdate(changing, [&](KXJOB& job) {
+        if (hold && job.status == JOBSTATUS_FAILED) return;  // it stands anyway, and its release sees what has changed
         if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER)) renewSetups(job);
         if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_AUTODETECT || job.queue == QUEUE_ASSET))
             renewTicket(job);

@@ -55,7 +55,7 @@ bool mayUndelete(const LOGIN& login, const DBASEFILEINFO& version)
 bool isHotFolderFree(const DBASEFILEINFO& version)
 {
     const std::optional<PACKETITEM> item = backupfs_getDBItem(version.key, version.storage_class, version.version);
-    const std::string folder = item ? hotFolderOf(*item, version.name) : "";
+    const std::string folder = item ? hotFolderOf(*item, backupfs_nameOnReturn(version)) : "";
     if (folder.empty()) return true;
     const std::string in_way = hotFolderInWayOf(folder, std::max(0, KXDBFindIdFromKey(version.key)));
     if (!in_way.empty())
@@ -83,14 +83,19 @@ REPLY undeleteItems(REQUEST& request)
         const bool has_other_driver = before && now && before->driver_file_name != now->driver_file_name;
         if (has_other_driver && std::ranges::count(versions, now->driver_options_key, &DBASEFILEINFO::key) == 0)
             storeOptionsOfNewDriver(media_id);
-        if (was_removed) putBackRestoredItem(version);
-        if (auto info = KXGetDBFINFO(KXDBFindIdFromKey(version.key, version.storage_class)))
+        if (auto info = KXGetDBFINFO(KXDBFindIdFromKey(version.key, version.storage_class))) {
+            if (was_removed) putBackRestoredItem(*info);
             restored.push_back(std::move(*info));
+        }
     }
+    std::vector<DBASEFILEINFO> with_them;
     for (const DBASEFILEINFO& info : restored) {
-        database_fsckDBItem(info);  // its plug-in settings went with it, for one
+        for (DBASEFILEINFO& part : database_fsckDBItem(info))
+            if (part.storage_class != TYPE_USERGUI && mayReadItem(request.login, part))
+                with_them.push_back(std::move(part));
         if (info.storage_class == TYPE_MEDIASETUP) storeHardwareMargins(info.id);  // the options may be newer ones
     }
+    restored.insert(restored.end(), with_them.begin(), with_them.end());
     return dataList<TYPE_DBASEFILEINFO>(std::move(restored));
 }
 

@@ -66,6 +66,12 @@ void checkProfileIs(SERVER_COLOURSPACE wanted, const ICCFILE& profile, const cha
                              " inks or colours, but " + field + " is for " + colourspaceHumanReadableName(wanted));
 }
 
+// Some presses have more inks than CMYK.
+void checkPressProfile(const ICCFILE& profile, OBJECTIONS& objections)
+{
+    if (!isMulticolourICCProfile(profile)) checkProfileIs(CS_CMYK, profile, "press_profile", objections);
+}
+
 void checkIntent(unsigned intent, OBJECTIONS& objections)
 {
     constexpr unsigned last_intent = 3;
@@ -280,7 +286,7 @@ OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
     OBJECTIONS objections;
     if (const auto* const pagesetup = item.get<TYPE_PAGESETUP>()) {
         checkProfiles(item, objections);
-        checkProfileIs(CS_CMYK, pagesetup->press_profile, "press_profile", objections);
+        checkPressProfile(pagesetup->press_profile, objections);
         checkProfileIs(CS_RGB, pagesetup->rgb_profile, "rgb_profile", objections);
         checkIntent(pagesetup->intent, objections);
         checkIntent(pagesetup->intent_rgb, objections);
@@ -293,7 +299,7 @@ OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
     if (const auto* const pool = item.get<TYPE_PAGESETUPPOOL>()) checkHotFolder(pool->drop_folder, id, objections);
     if (const auto* const ticket = item.get<TYPE_JOBTICKET>()) {
         checkProfiles(item, objections);
-        checkProfileIs(CS_CMYK, ticket->press_profile, "press_profile", objections);
+        checkPressProfile(ticket->press_profile, objections);
         checkProfileIs(CS_RGB, ticket->rgb_profile, "rgb_profile", objections);
         checkIntent(ticket->intent, objections);
         checkIntent(ticket->intent_rgb, objections);

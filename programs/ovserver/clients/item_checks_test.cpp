@@ -2,6 +2,7 @@
 
 #include "kxlib/items/user.h"
 #include "programs/ovserver/reactions.h"
+#include "shared/render/testing/profiles.h"
 #include "tests/support/render_fixture.h"
 
 class ItemChecks : public Installation {};
@@ -29,6 +30,8 @@ TEST_F(ItemChecks, refuseProfilesOfOtherColoursThanTheirFieldIsFor)
     const ICCFILE cmyk = "match/cmyk.icc", rgb = "monitors/sRGB.icc";
     EXPECT_TRUE(areJobsPossible(PACKETITEM::make<TYPE_PAGESETUP>({.press_profile = cmyk, .rgb_profile = rgb})));
     EXPECT_FALSE(areJobsPossible(PACKETITEM::make<TYPE_PAGESETUP>({.rgb_profile = cmyk})));
+    TESTPROFILE::save("lib/icc/match/seven.icc", cmsSig7colorData, 7);
+    EXPECT_TRUE(areJobsPossible(PACKETITEM::make<TYPE_PAGESETUP>({.press_profile = "match/seven.icc"})));
     EXPECT_FALSE(areJobsPossible(PACKETITEM::make<TYPE_JOBTICKET>({.press_profile = rgb})));
     EXPECT_FALSE(areJobsPossible(PACKETITEM::make<TYPE_SYSTEMSETTINGS>({.match_profile = rgb})));
 }

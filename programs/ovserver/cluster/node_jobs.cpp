@@ -169,6 +169,7 @@ private:
         if (answer == RPC_LACKS_CODE) return lacks(needs, reason);
         if (answer == RPC_LACKS_ROOM && !hasMachineFor(job_, node_.get())) job_.waits_for = roomOnNode();
         const ALLSCHEDULERLOCKS locks;
+        slots().one_at_a_time = false;  // it may be refused for long, and others fit
         node_->trouble = reason;
         return REFUSED;
     }

@@ -208,6 +208,7 @@ void DROPFOLDER::scan(const HELDPATH& top, const std::string& prefix, CLOCK::tim
         if (isLitter(entry.name) && !S_ISDIR(entry.mode)) fs::remove(path, error);
         else if (entry.name.starts_with(".AppleDouble")) fs::remove_all(path, error);
         else if (isPassedOver(entry.name, S_ISDIR(entry.mode))) tellOfPassedOver(name, entry);
+        else if (S_ISDIR(entry.mode) && entry.name.ends_with(".download")) continue;  // a browser still fills it
         else if (S_ISDIR(entry.mode) && std::ranges::count(name, '/') < deepest) scan(top, name + '/', now);
         else if (S_ISREG(entry.mode) && !isBeingDownloaded(entry.name)) look(path, name, entry, now);
     }
@@ -254,9 +255,14 @@ UniqueFd DROPFOLDER::openRested(const std::string& path, const std::string& name
     if (::fstat(opened.get(), &status) != 0 || !S_ISREG(status.st_mode) ||
         static_cast<std::uint64_t>(status.st_size) != file.size || status.st_mtime != file.modified_time)
         return {};
-    if (use == FILE_FREE) return opened;
-    const auto writer = watch_ ? watch_->writerOf(folder_ + '/' + name) : FolderWatch::UNKNOWN;
-    const auto needed = writer == FolderWatch::CLOSED    ? CLOCK::duration(rest)
+    const auto writer = use == FILE_FREE ? FolderWatch::CLOSED
+                        : watch_         ? watch_->writerOf(folder_ + '/' + name)
+                                         : FolderWatch::UNKNOWN;
+    // Windows gives a file its length before its content. Where the copying has broken off, the file ends in a hole.
+    const bool is_half =
+        writer == FolderWatch::CLOSED && ::lseek(opened.get(), off_t(file.size) - 1, SEEK_DATA) < 0 && errno == ENXIO;
+    const auto needed = is_half                          ? CLOCK::duration(rest_without_end)
+                        : writer == FolderWatch::CLOSED  ? CLOCK::duration(rest)
                         : lacksItsEnd(opened, file.size) ? CLOCK::duration(rest_without_end)
                                                          : CLOCK::duration(rest_of_unknown);
     return writer != FolderWatch::WRITING && now - file.last_change > needed ? std::move(opened) : UniqueFd();

@@ -140,6 +140,8 @@ TEST_F(DropFolderPasses, takeAFileOnceItHasRestedAndIsClosed)
     drop("quiet.pdf");
     drop("growing.pdf");
     drop("empty.pdf", "");
+    drop("half.tif");
+    fs::resize_file(folder / "half.tif", 1 << 20);  // as Windows leaves it where its copying breaks off
     std::ofstream open(folder / "open.pdf");
     open << "half" << std::flush;
     EXPECT_EQ(takenAt(0s), "");
@@ -154,6 +156,7 @@ TEST_F(DropFolderPasses, takeAFileOnceItHasRestedAndIsClosed)
     open.close();
     EXPECT_EQ(takenAt(61s), "") << "each refusal begins its rest again";
     EXPECT_EQ(takenAt(70s), "open;");
+    EXPECT_EQ(takenAt(601s), "half;");
     EXPECT_EQ(KXGetDirList(folder).size(), 1u) << "the empty one stays";
 }
 
@@ -265,9 +268,9 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     fs::create_symlink(root / "outside/secret.pdf", folder / "link.pdf");
     fs::create_directory_symlink(root / "outside", folder / "linked");
     ::mkfifo((folder / "pipe.pdf").c_str(), 0600);
-    for (const char* name :
-         {"a/b/deep.pdf", ".hidden.pdf", ".DS_Store", "._deep.pdf", "a/THUMBS.DB", "a/b/desktop.ini",
-          "a.pdf.crdownload", "b.pdf.part", "c.pdf.partial", "d.pdf.filepart", "~$deep.docx", ".AppleDouble/deep.pdf"})
+    for (const char* name : {"a/b/deep.pdf", ".hidden.pdf", ".DS_Store", "._deep.pdf", "a/THUMBS.DB", "a/b/desktop.ini",
+                             "a.pdf.crdownload", "b.pdf.part", "c.pdf.partial", "d.pdf.filepart",
+                             "e.download/Info.plist", "~$deep.docx", ".AppleDouble/deep.pdf"})
         drop(name);
     takenAt(0s);
     EXPECT_EQ(takenAt(10s), "deep;");
@@ -279,9 +282,8 @@ TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)
     takenAt(13s);
     std::string left;
     for (const DIRENTRY& entry : KXGetDirList(folder)) left += entry.name + ' ';
-    EXPECT_EQ(
-        left,
-        ".hidden.pdf a.pdf.crdownload b.pdf.part c.pdf.partial d.pdf.filepart link.pdf linked pipe.pdf ~$deep.docx ");
+    EXPECT_EQ(left, ".hidden.pdf a.pdf.crdownload b.pdf.part c.pdf.partial d.pdf.filepart e.download "
+                    "link.pdf linked pipe.pdf ~$deep.docx ");
 }
 
 TEST_F(DropFolderPasses, leaveAFolderThatIsYetToBeFilled)
@@ -408,6 +410,7 @@ TEST_F(DropFolderOnAnotherDisk, eachFileWaitsForRoomByItself)
 {
     drop("huge.pdf");
     fs::resize_file(folder / "huge.pdf", std::uintmax_t(1) << 50);  // a sparse one
+    drop("huge.pdf");
     drop("small.pdf");
     takenAt(0s);
     EXPECT_EQ(takenAt(10s), "small;");

@@ -44,6 +44,7 @@ OPTIONRESULT setRotation(KXJOB& job, std::string_view)
 
 OPTIONRESULT setPages(KXJOB& job, std::string_view value)
 {
+    value = value.substr(0, value.find_first_of(" ("));  // a second file of a name gets "(2)" or " - Copy" behind it
     const std::size_t dash = value.find('-');
     if (dash == value.npos) return NOT_UNDERSTOOD;
     const unsigned first = wholeNumber(value.substr(0, dash)), last = wholeNumber(value.substr(dash + 1));

@@ -13,6 +13,7 @@ TEST(FilenameOptions, areReadFromTheName)
         {"poster#copies=3#rotate",       "poster",              3, true,  0,            0},
         {"poster#copies=many",           "poster",              1, false, 0,            1},
         {"poster#pages=2-5",             "poster",              1, false, 2 << 16 | 5,  0},
+        {"poster#pages=2-5 (2)",         "poster",              1, false, 2 << 16 | 5,  0},
         {"poster#pages=5-2",             "poster",              1, false, 0,            1},
         {"poster#pages=2",               "poster",              1, false, 0,            1},
         {"poster#pages=1-70000",         "poster",              1, false, 0,            1},

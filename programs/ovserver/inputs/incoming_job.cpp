@@ -21,9 +21,9 @@ KXJOB makeIncomingJob(const std::string& name, const JOBORIGIN& from, const std:
 {
     KXJOB job;
     job.ownership = owner;
-    // A page set-up that is closed to others closes its jobs to them.
+    // Who can't see a page set-up doesn't see its jobs either.
     if (const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(KXDBFindIdFromKey(pagesetup)))
-        job.ownership->mask &= info->ownership.value_or(OWNERSHIP()).mask | 0700;
+        job.ownership->mask &= 0700 | (info->ownership.value_or(OWNERSHIP()).mask & 0444) / 4 * 7;
     job.name = name;
     job.id = AllocateJobNo();
     job.source = from.source;

@@ -28,7 +28,7 @@ TEST_F(IncomingJob, isClosedToThoseToWhomItsPagesetupIs)
 {
     const struct {
         unsigned pagesetup, sender, job;
-    } masks[] = {{0740, 0774, 0740}, {0774, 0740, 0740}, {0440, 0774, 0740}};
+    } masks[] = {{0740, 0774, 0770}, {0774, 0740, 0740}, {0440, 0774, 0770}};
     for (const auto& mask : masks) {
         const auto teachers = KXPutNewDBFile<TYPE_PAGESETUP>("Teachers", {}, {10, 1, mask.pagesetup});
         const KXJOB job = makeIncomingJob("exam", {}, "document", 0, teachers->key, {11, 1, mask.sender});

@@ -254,7 +254,8 @@ void publishLocked(INPUTS wanted, REASONS reasons = {})
         inputsinfo.reasons = std::move(reasons);
     }
     inputsinfo.published.notify_all();
-    if (inputsinfo.started) SMBUpdateConfFile();  // else the next start finds the shares' names there
+    // A stop leaves it as it is: the next start finds the shares' names there.
+    if (inputsinfo.started && !server_shutting_down) SMBUpdateConfFile();
 }
 
 void restartInputsIfDue()

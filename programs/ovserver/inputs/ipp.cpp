@@ -5,6 +5,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/budget.h"
+#include "kxlib/store/setups.h"
 #include "kxlib/system/start.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/inputs/ipp_connection.h"
@@ -158,13 +159,16 @@ bool IPP_ProcessRequest(IPPCONNECTION& connection, std::shared_ptr<const KXINPUT
     return connection.skipBody() && connection.reply("application/ipp", reply.end());
 }
 
+std::string queueOf(const IPPHEAD& head)
+{
+    return head.path.substr(head.path.starts_with(printers) ? printers.size() : head.path.starts_with('/') ? 1 : 0);
+}
+
 // These three answer false when the connection ends.
 
 bool servePost(IPPCONNECTION& connection, const IPPHEAD& head)
 {
-    const std::string queue = head.path.substr(head.path.starts_with(printers) ? printers.size()
-                                               : head.path.starts_with('/')    ? 1
-                                                                               : 0);
+    const std::string queue = queueOf(head);
     const std::shared_ptr<const KXINPUT> input = queue.empty() ? nullptr : getInputFromName(queue);
     if (!input && !queue.empty() && !isAddressOfJob(queue)) {
         KXLOG(LOG_LEVEL_ERROR, "Non existent printer %s requested", queue.c_str());
@@ -193,6 +197,10 @@ bool serveGet(const IPPCONNECTION& connection, const IPPHEAD& head)
     }
     KXMEMBUF text;
     text.appendFromFile(file.get(), 16 << 20);  // as far as it goes
+    // Else print queues send all copies as one document, and the second one begins on the back of the first.
+    const std::shared_ptr<const KXINPUT> input = getInputFromName(queueOf(head));
+    if (input && KXGetJobFlags2ForPagesetup(input->key) & JOB2_DUPLEX)
+        text.puts("*OpenUI *Collate: Boolean\n*DefaultCollate: True\n*Collate True: \"\"\n*CloseUI: *Collate\n");
     return connection.reply("application/vnd.cups-ppd", text);
 }
 

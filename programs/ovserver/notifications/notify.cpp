@@ -7,6 +7,7 @@
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
+#include "kxlib/threads/device_time.h"
 #include "kxlib/threads/pool.h"
 #include "libs/libovserver/notification_mail.h"
 #include "programs/ovserver/job_names.h"
@@ -19,8 +20,12 @@
 
 namespace {
 
+using CLOCK = std::chrono::steady_clock;
+
 struct NOTIFICATION {
     std::string recipient, subject, body;
+    int tries = 0;
+    CLOCK::time_point next_try{};
 };
 struct NOTIFICATIONINFO {
     std::mutex mutex;
@@ -29,22 +34,39 @@ struct NOTIFICATIONINFO {
 };
 NOTIFICATIONINFO notificationinfo;
 
+// Many mail servers refuse a stranger's first mail, and take it when it comes again some minutes later. Others are away
+// for a while.
+constexpr std::chrono::minutes first_pause(10);  // and each further one is ten minutes longer
+constexpr int most_tries = 12;                   // half a day
+constexpr std::size_t most_waiting = 100;        // the latest
+
 void NotificationThread(ABORTFLAG&)
 {
+    std::vector<NOTIFICATION> waiting;  // for their next try
     while (!server_shutting_down) {
-        std::vector<NOTIFICATION> mails;
+        std::vector<NOTIFICATION> mails = std::exchange(waiting, {});
         {
             const std::lock_guard lock(notificationinfo.mutex);
-            mails.swap(notificationinfo.mails);
+            std::ranges::move(notificationinfo.mails, std::back_inserter(mails));
+            notificationinfo.mails.clear();
         }
         const SYSTEMSETTINGS settings =
             mails.empty() ? SYSTEMSETTINGS() : KXGetSystemSettings().value_or(SYSTEMSETTINGS());
         const std::string& server = settings.mail_server;
         const std::string sender = notificationSender(settings);
-        for (const NOTIFICATION& mail : mails)
-            if (!server_shutting_down && !server.empty())
-                mailSend(server, sender, mail.recipient, mail.subject, mail.body, &server_shutting_down);
-        if (mails.empty()) notificationinfo.changed.wait();
+        for (NOTIFICATION& mail : mails) {
+            if (server_shutting_down || server.empty()) break;
+            if (CLOCK::now() >= mail.next_try) {
+                const int result =
+                    mailSend(server, sender, mail.recipient, mail.subject, mail.body, &server_shutting_down);
+                if (result != -1 || ++mail.tries == most_tries) continue;
+                mail.next_try = CLOCK::now() + deviceTime(mail.tries * first_pause);
+            }
+            waiting.push_back(std::move(mail));
+        }
+        if (waiting.size() > most_waiting) waiting.erase(waiting.begin(), waiting.end() - most_waiting);
+        constexpr auto for_ever = std::chrono::milliseconds::max();
+        notificationinfo.changed.wait(waiting.empty() ? for_ever : deviceTime(std::chrono::minutes(1)));
     }
 }
 

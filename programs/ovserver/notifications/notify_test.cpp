@@ -4,6 +4,7 @@
 #include "kxlib/items/client.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/store/settings.h"
+#include "kxlib/threads/device_time.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/inputs/drop_folder.h"
 #include "programs/ovserver/reactions.h"
@@ -87,6 +88,15 @@ TEST_F(Notifications, reachThoseWhoAskedAndMay)
     const std::string done = mails(2);
     EXPECT_EQ(countOf(done, "has finished printing.\n"), 2u) << done;
     EXPECT_EQ(countOf(done, "chief@example.com: "), 1u) << done;
+}
+
+TEST_F(Notifications, areSentAgainWhereTheServerRefusesThemForTheMoment)
+{
+    setDeviceSecond(1ms);
+    notifyJobFailed({.ownership = OWNERSHIP{1, 1, 0744}, .name = "greylisted", .queue = QUEUE_RENDER});
+    const std::string text = mails(1);
+    EXPECT_EQ(countOf(text, "owner@example.com: greylisted has failed rendering\n"), 1u) << text;
+    setDeviceSecond(1s);
 }
 
 TEST_F(Notifications, reachAllWhosePagesShareASheet)

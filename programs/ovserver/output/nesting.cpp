@@ -1,5 +1,6 @@
 #include "kxlib/items/setup.h"
 #include "kxlib/jobs/disk_room.h"
+#include "kxlib/jobs/documents.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/cut_sheet.h"
@@ -231,9 +232,21 @@ std::optional<SHEETSIZE> mediaSheetSize(const KXJOB& job)
 std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, const std::set<unsigned>& due, const HASROOM& hasRoom)
 {
     if (auto sheet = nextDraxelSheet(printer_id, hasRoom)) return sheet;
+    const bool lack_room = KXPagesLackRoom();
+    const MISSINGPAGES missing = missingPages();  // first: a page that moves on meanwhile counts as on its way
     auto waiting = jobsWaitingFor(printer_id, QUEUE_NEST, PAGE_NEST);
-    std::erase_if(waiting, [](const auto& job) { return job->draxel_frame.has_value(); });
-    // Pages are drawn side by side and come in any order.
+    // Pages are drawn side by side and come in any order. Those behind one that is on its way wait for it, until one of
+    // them is due. Then all go, or each would have a sheet of its own.
+    const auto isEarly = [&](const auto& job) {
+        const auto next = missing.coming.find(job->document);
+        return next != missing.coming.end() && next->second->document_page < job->document_page;
+    };
+    std::set<unsigned> late;  // documents
+    for (const auto& job : waiting)
+        if (due.contains(job->id) && isEarly(job)) late.insert(job->document);
+    std::erase_if(waiting, [&](const auto& job) {
+        return job->draxel_frame || (isEarly(job) && !lack_room && !late.contains(job->document));
+    });
     std::ranges::stable_sort(waiting, {}, [](const auto& job) { return std::pair(job->document, job->document_page); });
     while (!waiting.empty()) {
         const auto first = waiting.front();
@@ -248,7 +261,7 @@ std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, const std::set<unsigned>& d
         }
         const bool room_left = std::ranges::all_of(alike, [&](const auto& job) { return sheet->add(job); });
         const bool is_due = std::ranges::any_of(alike, [&](const auto& job) { return due.contains(job->id); });
-        if ((!room_left || is_due || KXPagesLackRoom()) && hasRoom(*first)) return sheet;
+        if ((!room_left || is_due || lack_room) && hasRoom(*first)) return sheet;
         waiting.erase(waiting.begin(), others.begin());
     }
     return nullptr;

@@ -3,6 +3,7 @@
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/store/store.h"
+#include "kxlib/threads/guarded.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/output/output_thread.h"
 #include "programs/ovserver/output/status_monitor.h"
@@ -27,6 +28,7 @@ void startPrinting(int printer_id)
 
 void KXOutputQueueManager()
 {
+    guarded(noteCopiesBeforeKill);
     using CLOCK = std::chrono::steady_clock;
     CLOCK::time_point next_look_at_pools;
     for (std::uint64_t seen = 0; !server_shutting_down; seen = KXJobsAwait(seen)) {

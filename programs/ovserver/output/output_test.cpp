@@ -188,6 +188,9 @@ TEST_F(Output, aCopyThatStandsStillIsGivenUpWhenItsPrinterIsSwitchedOff)
         {.plugin_file_name = "rawsocket.so", .address = "127.0.0.1:" + std::to_string(another.port())});
     EXPECT_TRUE(another.accept(std::chrono::seconds(30), never)) << "it has got another address";
     switchTo(0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+    EXPECT_EQ(status(), JOBSTATUS_ACTIVE) << "its memory may be full until the page before is out";
+    setDeviceSecond(std::chrono::milliseconds(5));
     EXPECT_TRUE(until([&] { return status() == JOBSTATUS_WAITING; }));
     KX_closesocket(peer->socket);
 }
@@ -222,7 +225,7 @@ TEST_F(Output, deliversCopiesOnceAlsoAfterARestart)
     job_stats_on_static = false;
     EXPECT_EQ(content("delivered"), "poster 2\nposter 3\n");
     EXPECT_EQ(KXJobFindByJobIDReadonly(7)->copies_printed, 3u);
-    EXPECT_EQ(listedCopies(), "3");
+    EXPECT_EQ(listedCopies(), "1,2") << "the first one whatever becomes of the others";
 }
 
 TEST_F(Output, eachCopysChartIsJudged)
@@ -257,7 +260,7 @@ TEST_F(Output, theLogTellsOnceWhyAJobWaitsForItsPrinter)
     for (const unsigned id : {fresh, tried}) {
         const bool tried_before = id == tried;
         const std::string name = std::to_string(id),
-                          reason = "Cannot connect to 127.0.0.1 port 1, job " + name + " waits";
+                          reason = "127.0.0.1 is busy or refuses data on port 1, job " + name + " waits";
         const PRINTER printer{.flags = PRINTER_ENABLED,
                               .destination_key = KXPutNewDBFile<TYPE_DESTINATION>("port" + name, nobody)->key};
         KXJOB job{.name = name, .id = id, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
@@ -273,7 +276,7 @@ TEST_F(Output, theLogTellsOnceWhyAJobWaitsForItsPrinter)
             const auto job = KXJobFindByJobIDReadonly(id);
             return job->submit_time != 0 && job->status == JOBSTATUS_WAITING;
         }));
-        EXPECT_TRUE(KXJobFindByJobIDReadonly(id)->waits_for.starts_with("Cannot connect"));
+        EXPECT_TRUE(KXJobFindByJobIDReadonly(id)->waits_for.starts_with("127.0.0.1 is busy"));
         EXPECT_TRUE(KXJobFindByJobIDReadonly(id)->pool_key.isSet()) << "another printer may print it";
         EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, id).size(), id == fresh ? 1u : 0u);
         const KXJOB next{.status = JOBSTATUS_WAITING,

@@ -121,8 +121,7 @@ bool isSwitchedOn(int printer_id)
     return printer && printer->flags & PRINTER_ENABLED;
 }
 
-// When its printer leaves a job, its copies are in the list of prints, whatever becomes of the job. What a kill has
-// kept from the list comes with the next ones.
+// When its printer leaves a job, its copies are in the list of prints, whatever becomes of the job.
 void listPrintedCopies(KXJOB& job, const SHEETPAGES& pages)
 {
     if (job.copies_printed <= job.copies_listed) return;
@@ -322,6 +321,18 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
 }
 
 }  // namespace
+
+void noteCopiesBeforeKill()
+{
+    for (const auto& interrupted : KXJobGetGenericQueue(QUEUE_PRINT)) {
+        if (interrupted->copies_printed <= interrupted->copies_listed) continue;
+        KXJOB job = *interrupted;
+        const RIPJOBPAGE* const chart = KXFindRipJobPageOfType(job.output_pages, PAGE_CALCHECK);
+        if (chart && chart->calcheck_results.empty()) judgeChart(KXJobPrinterId(job), job);  // it was still drying
+        job.submit_time = std::time(nullptr);  // how long they took isn't known
+        listPrintedCopies(job, pagesOfSheet(job));
+    }
+}
 
 void KXOutputThread(int printer_id, const ABORTFLAG& abort)
 {

@@ -18,5 +18,8 @@ struct OUTPUTINFO {
 };
 extern OUTPUTINFO outputinfo;
 
+// At the start, before anything is printed: lists the copies that came out just before the server was killed.
+void noteCopiesBeforeKill();
+
 // Prints the jobs of one printer until none waits, the printer is gone or disabled, or it is aborted.
 void KXOutputThread(int printer_id, const ABORTFLAG& abort);

@@ -30,6 +30,7 @@ using JOB = std::shared_ptr<const KXJOB>;
 
 constexpr const char* is_busy = "it is being worked on";
 constexpr const char* has_ended = "it has ended; print its file once more";
+constexpr const char* is_for_template = "it is being laid out on its template; cancel it, and print its file once more";
 constexpr const char* lacks_pages = "not all of its pages are there any more";
 constexpr const char* is_in_frame = "it was imaged for a frame of its template";
 constexpr const char* has_its_colours = "its template's sheet has the colours of its printer; print its file once more";
@@ -304,6 +305,8 @@ const char* whyItStays(const JOB& job, KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAG
 {
     constexpr KXQUEUE unfinished[] = {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER,
                                       QUEUE_NEST,  QUEUE_DUPLEX,     QUEUE_PRINT};
+    if (job && job->queue == QUEUE_ASSET && job->jobticket && asksForDraxelTemplate(*job->jobticket))
+        return is_for_template;
     if (!job || (std::ranges::count(unfinished, job->queue) == 0 && !isRescuedAsset(*job))) return has_ended;
     if (job->status == JOBSTATUS_ACTIVE && !by_worker) return is_busy;
     const bool is_as_chosen = job->pool_key == pool && job->status == JOBSTATUS_WAITING;

@@ -195,6 +195,28 @@ TEST_F(Sheets, pagesStandInTheOrderOfDocumentsAndTheirPages)
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT)[0]->comment, "earlier, first");
 }
 
+TEST_F(Sheets, onARollAPageWaitsForThoseBeforeIt)
+{
+    const unsigned second = add({"2", 3, 4000, 'b', 1, 2}, "contone", QUEUE_RENDER, book);
+    add({"1", 3, 4000, 'a', 1, 1}, "contone", QUEUE_NEST, book);
+    add({"3", 3, 16000, 'c', 1, 3}, "contone", QUEUE_NEST, book);  // fills the sheet of the first
+    KXOutputForceNestingJob(printer("contone"), 0);
+    EXPECT_TRUE(until(idle));
+    EXPECT_EQ(names(QUEUE_PRINT), "");
+    KXJobsChange({{.id = second, .to = QUEUE_NEST, .edit = [](KXJOB& job) { job.output_pages[0].type = PAGE_NEST; }}});
+    EXPECT_TRUE(until([] { return names(QUEUE_PRINT).starts_with("1 and 1 more "); })) << names(QUEUE_PRINT);
+    EXPECT_EQ(names(QUEUE_NEST), "3 1; ");
+}
+
+TEST_F(Sheets, pagesThatWaitTooLongForAnEarlierOneGoTogether)
+{
+    add({"slow", 3, 400, 'a', 1, 1}, "contone", QUEUE_RENDER, book);
+    const unsigned second = add({"2", 3, 400, 'b', 1, 2}, "contone", QUEUE_NEST, book);
+    add({"3", 3, 400, 'c', 1, 3}, "contone", QUEUE_NEST, book);
+    KXJobUpdate(second, [](KXJOB& job) { job.done_time -= 200; });
+    EXPECT_TRUE(until([] { return names(QUEUE_PRINT).starts_with("2 and 1 more "); })) << names(QUEUE_PRINT);
+}
+
 TEST_F(Sheets, privatePagesAreOnNoSheetOfOthersInSecureMode)
 {
     constexpr int group = 7;

@@ -65,13 +65,11 @@ std::string printableKinds()
 int moveOn(KXJOB& job)
 {
     if (!isDraxelKXJOB(job) && !isDraxelNestedKXJOB(job)) {
-        const std::optional<JOBTICKET> ticket =
-            job.jobticket ? *job.jobticket : getJobticketUsingKey(job.jobticket_key);
-        if (!ticket) {
+        if (loadJobticketIntoKXJOB(job) != 0) {  // also one that isn't fixed: it may ask for a template
             KXLOG(LOG_LEVEL_ERROR, "Unable to resolve jobticket for job %s", job.name.c_str());
             return -1;
         }
-        if (asksForDraxelTemplate(*ticket)) return jobConvertToDraxelJob(job, *ticket);
+        if (job.jobticket && asksForDraxelTemplate(*job.jobticket)) return jobConvertToDraxelJob(job, *job.jobticket);
     }
     KXJobPushNextQueue(job.id);
     return 0;
@@ -108,7 +106,6 @@ void autodetect(KXJOB& job, const KXSTEPLOG& log)
     }
     if (imagingSettings().fixed_jobtickets) loadJobticketIntoKXJOB(job);
     writeJobBack(job);
-    loadJobticketIntoKXJOB(job);  // one that isn't fixed may ask for a template, too
     if (moveOn(job) != 0) failJob(job, log);
 }
 

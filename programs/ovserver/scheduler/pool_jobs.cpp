@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <ctime>
 #include <map>
+#include <span>
 #include <vector>
 
 namespace {
@@ -55,35 +56,55 @@ bool mayGo(const KXDOCUMENTJOBS& document, POOL pool)
     });
 }
 
+// False: that printer can't make it.
+bool hand(const KXDOCUMENTJOBS& document, const MEMBER& to, POOL pool)
+{
+    const auto first = KXJobFindByJobIDReadonly(document.ids.front());
+    if (!first || !renderAgain(document.ids, to.pagesetup, pool).empty()) return false;
+    KXLOG(LOG_LEVEL_JOB, "Job %s goes to the printer %s", first->name.c_str(), nameOfItem(to.printer).c_str());
+    return true;
+}
+
 // The first document that may go has left `from` then.
 bool take(const MEMBER& free, MEMBER& from, POOL pool)
 {
-    for (auto next = from.documents.begin(); next != from.documents.end(); ++next) {
-        const auto& [number, document] = *next;
-        if ((from.can_print && document.waits_for_sheet) || !mayGo(document, pool)) continue;
-        const auto first = KXJobFindByJobIDReadonly(document.ids.front());
-        if (!first) continue;
-        if (!renderAgain(document.ids, free.pagesetup, pool).empty()) {
-            const bool has_left_pool = !from.pagesetup.isSet();
-            if (has_left_pool && mayGo(document, pool)) keepDocumentTogether(*first);  // nobody else can print it
-            continue;
-        }
-        KXLOG(LOG_LEVEL_JOB, "Job %s goes from the printer %s to %s, which is free", first->name.c_str(),
-              nameOfItem(from.printer).c_str(), nameOfItem(free.printer).c_str());
-        from.documents.erase(next);
-        return true;
+    const auto taken = std::ranges::find_if(from.documents, [&](const auto& entry) {
+        const KXDOCUMENTJOBS& document = entry.second;
+        return !(from.can_print && document.waits_for_sheet) && mayGo(document, pool) && hand(document, free, pool);
+    });
+    if (taken == from.documents.end()) return false;
+    from.documents.erase(taken);
+    return true;
+}
+
+// Documents of a printer that has left the pool. The others get them at once, also if they are busy or off, or what
+// comes later would overtake them.
+void handOver(const DOCUMENTS& documents, std::span<MEMBER> members, POOL pool)
+{
+    for (const auto& [number, document] : documents) {
+        if (members.empty() || !mayGo(document, pool)) continue;
+        std::ranges::sort(members, {},
+                          [](const MEMBER& member) { return std::pair(!member.can_print, member.hasToDo()); });
+        const auto taker =
+            std::ranges::find_if(members, [&](const MEMBER& member) { return hand(document, member, pool); });
+        if (taker != members.end()) taker->documents.emplace(number, document);
+        else if (const auto first = KXJobFindByJobIDReadonly(document.ids.front()); first && mayGo(document, pool))
+            keepDocumentTogether(*first);  // nobody else can print it
     }
-    return false;
 }
 
 void shareOut(POOL pool, std::vector<MEMBER> members)
 {
+    for (MEMBER& member : members) member.documents = KXJobsOfPrinter(member.printer);
+    const auto isMember = [](const MEMBER& printer) { return printer.pagesetup.isSet(); };
+    const auto former = std::ranges::stable_partition(members, isMember);
+    for (const MEMBER& printer : former) handOver(printer.documents, {members.begin(), former.begin()}, pool);
+    members.erase(former.begin(), members.end());
+
     const auto isFree = [](const MEMBER& member) {
         return member.can_print && KXPrinterHasNothingToPrint(member.printer);
     };
     const auto others = std::ranges::stable_partition(members, isFree);
-    if (others.begin() == members.begin()) return;
-    for (MEMBER& member : members) member.documents = KXJobsOfPrinter(member.printer);
     for (auto free = members.begin(); free != others.begin(); ++free) {
         std::ranges::sort(others, std::greater(),
                           [](const MEMBER& member) { return std::pair(!member.can_print, member.hasToDo()); });

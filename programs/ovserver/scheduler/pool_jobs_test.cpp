@@ -110,11 +110,27 @@ TEST_F(PoolJobs, leaveAPrinterThatWasTakenOutOfTheirPool)
     job.pool_key = pool;
     ASSERT_EQ(KXJobAddToQueue(job), 0);
     add(left, "pww");
+    add(right, "pm");
     KXPutDBFileUsingKey<TYPE_PAGESETUPPOOL>(pool, {.members = {{.key = right}}});
     shareOutPools();
-    EXPECT_EQ(at(left), "prw");
-    EXPECT_EQ(at(right), "w");
+    EXPECT_EQ(at(left), "pr");
+    EXPECT_EQ(at(right), "mpww") << "also while it is busy, or all that comes later would overtake them";
     EXPECT_FALSE(KXJobFindByJobIDReadonly(ready)->pool_key.isSet()) << "so it is printed there after all";
+}
+
+TEST_F(PoolJobs, waitForTheFirstMemberOfTheirPool)
+{
+    KXPutDBFileUsingKey<TYPE_PAGESETUPPOOL>(pool, {});
+    ASSERT_EQ(KXJobAddToQueue({.name = "d", .id = ++last, .queue = QUEUE_SPOOL, .pagesetup_key = pool}), 0);
+    ASSERT_EQ(KXJobPushNextQueue(last), 0);
+    KXJobSetStatus(last, JOBSTATUS_WAITING);
+    EXPECT_FALSE(KXJobGetNextJob(QUEUE_AUTODETECT));
+    KXPutDBFileUsingKey<TYPE_PAGESETUPPOOL>(pool, {.members = {{.key = right}}});
+    KXJobPassOverPrinters({KXJobPrinterId({.pagesetup_key = right})});
+    shareOutPools();
+    EXPECT_EQ(at(right), "d") << "also while it is off, or all that comes later would overtake it";
+    KXJobPassOverPrinters({});
+    EXPECT_TRUE(KXJobGetNextJob(QUEUE_AUTODETECT));
 }
 
 TEST_F(PoolJobs, arentHandedToAndFroWhenAPrinterOfTheirPoolWasDeleted)

@@ -224,7 +224,10 @@ std::vector<std::shared_ptr<CLUSTERNODE>> placesFor(const JOBKIND& kind, const K
             else places.push_back(node);
         }
     const std::shared_ptr<CLUSTERNODE> local(std::shared_ptr<void>(), &local_server);
-    places.insert(local_server.product.node_flags & NODE_LOCAL_LAST ? places.end() : places.begin(), local);
+    const SLAVESLOTS& own = local_server.*kind.slots;
+    // It goes beyond its limit only when no node has a free slot.
+    const bool comes_last = local_server.product.node_flags & NODE_LOCAL_LAST || own.running >= own.limit;
+    places.insert(comes_last ? places.end() : places.begin(), local);
     if (tried && std::ranges::none_of(places, [&](const auto& node) { return takesJobs(kind, *node); }))
         places.push_back(tried);
     return places;

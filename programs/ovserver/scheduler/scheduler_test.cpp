@@ -93,6 +93,11 @@ TEST_F(Scheduler, letsSlowDocumentsHoldUpNobody)
 {
     using namespace std::chrono_literals;
     KXInitialiseJobScheduler();
+    const auto node = std::make_shared<CLUSTERNODE>();
+    node->product.node_flags = NODE_ENABLED | NODE_IMAGE | NODE_RENDER;
+    for (SLAVESLOTS* const slots : {&node->image, &node->render}) slots->slots.resize(slots->limit = 1);
+    slave_list.push_back(node);
+    cluster_calls.submit = [](const auto&, const KXJOB&, ABORTFLAG&) { return true; };
     for (const auto& [queue, table] : {std::pair<KXQUEUE, SLAVESLOTS&>{QUEUE_IMAGE, local_server.image},
                                        std::pair<KXQUEUE, SLAVESLOTS&>{QUEUE_RENDER, local_server.render}}) {
         ASSERT_GE(table.slots.size(), 2u);
@@ -118,6 +123,11 @@ TEST_F(Scheduler, letsSlowDocumentsHoldUpNobody)
         }
         EXPECT_FALSE(takesOneMore("10.0.0.2", 0s)) << queue;
         EXPECT_TRUE(takesOneMore("10.0.0.2", 5s)) << "somebody else's job in queue " << queue;
+        node->online = true;
+        EXPECT_TRUE(takesOneMore("10.0.0.2", 5s));
+        EXPECT_EQ((queue == QUEUE_IMAGE ? node->image : node->render).running, 1u)
+            << "first a node that has nothing to do";
+        node->online = false;
 
         // What thousands of jobs take that have just begun, no machine has.
         const std::size_t usual = table.slots.size();
@@ -129,4 +139,6 @@ TEST_F(Scheduler, letsSlowDocumentsHoldUpNobody)
         for (JOBSLOT& slot : table.slots) slot.job_id = 0;
         table.running = 0;
     }
+    slave_list.clear();
+    cluster_calls = {};
 }

@@ -8,9 +8,11 @@
 #include "kxlib/log/log.h"
 #include "kxlib/store/backup.h"
 #include "kxlib/store/store.h"
+#include "programs/ovserver/output/draxel.h"
 
 #include <algorithm>
 #include <filesystem>
+#include <ranges>
 
 namespace {
 
@@ -60,12 +62,21 @@ void restoreProfile(const DBASEFILEINFO& info, const ICCFILE& name)
     else KXLOG(LOG_LEVEL_WARNING, "Failed to restore %s ICC Profile %s from backup", state, path.c_str());
 }
 
+bool bringsTemplate(KXKEY_ELEMENT removed_ticket)
+{
+    const auto ticket = backupfs_getDBItem(removed_ticket, TYPE_JOBTICKET, 0);
+    return ticket && asksForDraxelTemplate(*ticket->get<TYPE_JOBTICKET>());
+}
+
 // Without its paper or template a document would print as something else. So the key stays, and the job waits or fails
-// with what is missing. Plug-in settings are part of the item that names them.
-bool needs(unsigned storage_class, unsigned part)
+// with what is missing. Without its pool a node would take all jobs. Plug-in settings are part of the item that names
+// them.
+bool needs(unsigned storage_class, unsigned part, KXKEY_ELEMENT removed)
 {
     if (storage_class == TYPE_JOBTICKET && part == TYPE_DRAXELFRAME) return true;
+    if (storage_class == TYPE_PAGESETUP && part == TYPE_JOBTICKET) return bringsTemplate(removed);
     if (storage_class == TYPE_PAGESETUP && (part == TYPE_PRINTER || part == TYPE_MEDIASETUP)) return true;
+    if (storage_class == TYPE_PRODUCTINFO && part == TYPE_PAGESETUPPOOL) return true;
     return (storage_class == TYPE_PRINTER && part == TYPE_DESTINATION) || part == TYPE_USERGUI;
 }
 
@@ -103,15 +114,16 @@ bool wasRemoved(const PACKETREFERENCE& missing)
 void leaveRemoved(const DBASEFILEINFO& info, const PACKETREFERENCE& reference)
 {
     const char *const what = className(info.storage_class), *const removed = className(reference.type);
-    if (needs(info.storage_class, reference.type))
+    if (needs(info.storage_class, reference.type, reference.key))
         KXLOG(LOG_LEVEL_WARNING, "The %s of %s %s was removed", removed, what, info.name.c_str());
     else if (takeOut(reference.key, info.id) == 0)
         KXLOG(LOG_LEVEL_SERVER, "%s %s no longer prints with a %s that was removed", what, info.name.c_str(), removed);
 }
 
-void checkItem(const DBASEFILEINFO& info, bool restore_removed);
+// With a list, what was removed comes back, too. All that comes back is added there.
+void checkItem(const DBASEFILEINFO& info, std::vector<DBASEFILEINFO>* restored);
 
-void restoreItem(const DBASEFILEINFO& info, const PACKETREFERENCE& reference, bool restore_removed)
+void restoreItem(const DBASEFILEINFO& info, const PACKETREFERENCE& reference, std::vector<DBASEFILEINFO>* restored)
 {
     if (KXPeekDBItemUsingKey(reference.key, reference.type)) return;  // it came back with an earlier one
     const char* const state = KXDBFileExists(reference.key, reference.type) ? "damaged" : "missing";
@@ -123,8 +135,12 @@ void restoreItem(const DBASEFILEINFO& info, const PACKETREFERENCE& reference, bo
         return;
     }
     KXLOG(LOG_LEVEL_SERVER, "Restored %s %s from rolling backup", state, what);
-    if (const auto restored = KXGetDBFINFO(KXDBFindIdFromKey(reference.key, reference.type)))
-        checkItem(*restored, restore_removed);
+    const auto back = KXGetDBFINFO(KXDBFindIdFromKey(reference.key, reference.type));
+    if (!back) return;
+    // Settings are called like the item that has them.
+    if (reference.type == TYPE_USERGUI && back->name != info.name) KXRenameDBFile(back->id, info.name);
+    if (restored) restored->push_back(*back);
+    checkItem(*back, restored);
 }
 
 // One that no other item names, as a rule a page set-up.
@@ -137,7 +153,7 @@ void restoreLostItem(const DBASEFILEINFO& lost)
         return;
     }
     KXLOG(LOG_LEVEL_SERVER, "Restored lost %s %s from rolling backup", what, lost.name.c_str());
-    if (const auto restored = KXGetDBFINFO(KXDBFindIdFromKey(lost.key))) checkItem(*restored, false);
+    if (const auto restored = KXGetDBFINFO(KXDBFindIdFromKey(lost.key))) checkItem(*restored, nullptr);
 }
 
 // Null: it is gone, or damaged for good.
@@ -187,14 +203,14 @@ int database_lintDBItem(const DBASEFILEINFO& info, const PACKETITEM& item)
     return 0;
 }
 
-void checkItem(const DBASEFILEINFO& info, bool restore_removed)
+void checkItem(const DBASEFILEINFO& info, std::vector<DBASEFILEINFO>* restored)
 {
     const std::shared_ptr<const PACKETITEM> item = readOrRestore(info);
     if (!item) return;
     for (const PACKETREFERENCE& reference : brokenReferences(*item)) {
         if (reference.type == TYPE_ICCPROFILEDATA) restoreProfile(info, reference.file);
-        else if (!restore_removed && wasRemoved(reference)) leaveRemoved(info, reference);
-        else restoreItem(info, reference, restore_removed);
+        else if (!restored && wasRemoved(reference)) leaveRemoved(info, reference);
+        else restoreItem(info, reference, restored);
     }
     database_lintDBItem(info, *item);
 }
@@ -209,13 +225,18 @@ void database_fsck(const ABORTFLAG& abort)
     for (const unsigned storage_class : FSCK_TYPES)
         for (const DBASEFILEINFO& info : KXGetDBListNonPacket(storage_class)) {
             if (abort) return;
-            checkItem(info, false);
+            checkItem(info, nullptr);
         }
     for (const DBASEFILEINFO& lost : backupfs_getLostDBItems()) restoreLostItem(lost);
     KXLOG(LOG_LEVEL_SERVER, "Done verifying integrity of database");
 }
 
-void database_fsckDBItem(const DBASEFILEINFO& info) { checkItem(info, true); }
+std::vector<DBASEFILEINFO> database_fsckDBItem(const DBASEFILEINFO& info)
+{
+    std::vector<DBASEFILEINFO> restored;
+    checkItem(info, &restored);
+    return restored;
+}
 
 std::vector<FORMERUSER> takeOutRemovedItem(const DBASEFILEINFO& removed)
 {
@@ -227,7 +248,7 @@ std::vector<FORMERUSER> takeOutRemovedItem(const DBASEFILEINFO& removed)
             if (!item || (storage_class == TYPE_PAGESETUP && removed.storage_class == TYPE_PAGESETUP) ||
                 !names(*item, removed.key))
                 continue;
-            const bool needs_it = needs(storage_class, removed.storage_class);
+            const bool needs_it = needs(storage_class, removed.storage_class, removed.key);
             if (!needs_it && takeOut(removed.key, info.id) != 0) continue;
             const auto* const pool = item->get<TYPE_PAGESETUPPOOL>();
             users.push_back({std::move(info), needs_it || (pool && pool->members.size() == 1)});
@@ -242,15 +263,22 @@ void putBackRestoredItem(const DBASEFILEINFO& restored)
     for (const unsigned storage_class : FSCK_TYPES)
         for (const DBASEFILEINFO& info : KXGetDBListNonPacket(storage_class)) {
             if (info.version < removal) continue;
+            const auto now = KXPeekDBItem(info.id, storage_class);
+            if (!now) continue;
             std::vector<DBASEFILEINFO> former = backupfs_getDBItemVersions(info.key, storage_class);
             std::erase_if(former, [&](const DBASEFILEINFO& version) { return version.version > removal; });
-            if (former.empty()) continue;
-            const auto then = backupfs_getDBItem(info.key, storage_class, former.back().version);
-            const auto now = KXPeekDBItem(info.id, storage_class);
-            if (then && now && names(*then, restored.key) && without(restored.key, *then) == *now &&
-                KXPutDBFileIfUnchanged(info.id, *then, info.version) == 0)
-                KXLOG(LOG_LEVEL_SERVER, "%s %s prints with %s again", className(storage_class), info.name.c_str(),
-                      restored.name.c_str());
+            for (const DBASEFILEINFO& version : former | std::views::reverse) {
+                std::optional<PACKETITEM> then = backupfs_getDBItem(info.key, storage_class, version.version);
+                if (!then || !names(*then, restored.key)) break;
+                // Others may have been removed since, or restored.
+                for (const PACKETREFERENCE& other : then->references())
+                    if (other.key != restored.key && !names(*now, other.key)) then = without(other.key, *then);
+                if (!(without(restored.key, *then) == *now)) continue;
+                if (KXPutDBFileIfUnchanged(info.id, *then, info.version) == 0)
+                    KXLOG(LOG_LEVEL_SERVER, "%s %s prints with %s again", className(storage_class), info.name.c_str(),
+                          restored.name.c_str());
+                break;
+            }
         }
 }
 

@@ -11,9 +11,10 @@
 
 std::span<const unsigned> checkedClasses();  // in the order of the check
 
-void database_fsck(const ABORTFLAG& abort);           // every item of those classes
-void database_fsckDBItem(const DBASEFILEINFO& info);  // that one with all that it names, also what was removed
-bool needsRepair(const DBASEFILEINFO& info);          // the check would find something; nothing is changed
+void database_fsck(const ABORTFLAG& abort);   // every item of those classes
+bool needsRepair(const DBASEFILEINFO& info);  // the check would find something; nothing is changed
+// That one with all that it names, also what was removed. Gives what came back.
+std::vector<DBASEFILEINFO> database_fsckDBItem(const DBASEFILEINFO& info);
 
 // Takes what somebody has removed out of the items that name it. Those that can't print without it still name it, but
 // for a pool.

@@ -145,6 +145,17 @@ TEST_F(History, writesLaterWhatFindsNoPlace)
     std::ofstream(root / "lib/databases/jobstats.db") << std::string(5000, 'x');
     insertJobStats({.id = 4, .copies_printed = 1});
     EXPECT_EQ(sql("jobstats.db", "select jobid from jobstats"), "4\n") << "a damaged file makes room for a new one";
+
+    std::filesystem::create_directory(root / "lib/databases/calcheck.db");  // in the file's place
+    calcheck_history_on_static = true;
+    SQLDBInsertCalcheckForKXJob(
+        {.output_pages = {{.type = PAGE_CALCHECK, .calcheck_chart = CALCHECKCHART(), .calcheck_results = {{}}}}});
+    calcheck_history_on_static = false;
+    insertJobStats({.id = 5, .copies_printed = 1});
+    EXPECT_EQ(sql("jobstats.db", "select jobid from jobstats"), "4\n5\n") << "the other file doesn't hold it up";
+    std::filesystem::remove(root / "lib/databases/calcheck.db");
+    writeKeptHistory();
+    EXPECT_EQ(sql("calcheck.db", "select count(*) from jobs"), "1\n");
 }
 
 TEST_F(History, keepsChecksWithTheirRecords)

@@ -44,7 +44,10 @@ bool isAddressedToUs(const std::string& host, const KXCONNECTION& connection)
     std::istringstream listed(KXGetVariables()->host_names);
     for (std::string name; listed >> name;)
         if (isOwnName(host, name)) return true;
-    if (isOwnName(host, "") || isOwnName(host, KXPeerHostName({.address = connection.ownAddress()}))) return true;
+    if (isOwnName(host, "")) return true;
+    // Debian's installer notes the full name at the first of them. The name service may know none, or be away.
+    for (const std::string& address : {std::string("127.0.1.1"), connection.ownAddress()})
+        if (isOwnName(host, KXPeerHostName({.address = address}))) return true;
     KXLOG(LOG_LEVEL_WARNING,
           "A request of %s is refused: it was meant for %s, which isn't known as a name of this machine. If it is one, "
           "add it to \"host_names =\" of etc/kx.conf and restart the server",

@@ -11,6 +11,7 @@
 #include <deque>
 #include <filesystem>
 #include <map>
+#include <set>
 
 namespace fs = std::filesystem;
 
@@ -283,6 +284,8 @@ struct WRITE {
     std::string what;
     std::function<bool(SqlDB&)> steps;
     bool is_kept = false;
+
+    std::string_view file() const { return table->file; }
 };
 struct KEPTWRITES {
     std::mutex mutex;
@@ -317,9 +320,9 @@ bool run(const WRITE& write)
 bool writeHistory(const SQLTABLE& table, const std::string& what, std::function<bool(SqlDB&)> steps)
 {
     WRITE write{&table, what, std::move(steps)};
-    const auto others_wait = [] {
+    const auto others_wait = [&] {
         const std::lock_guard lock(kept().mutex);
-        return !kept().writes.empty();
+        return std::ranges::any_of(kept().writes, [&](const WRITE& other) { return other.file() == write.file(); });
     };
     if (!others_wait() && run(write)) return true;  // behind others each try would hold up its printer for ten seconds
     write.is_kept = true;
@@ -330,16 +333,21 @@ bool writeHistory(const SQLTABLE& table, const std::string& what, std::function<
 
 void writeKeptHistory()
 {
-    for (;;) {
+    std::set<std::string_view> unwritable;  // files
+    for (std::size_t place = 0;;) {
         WRITE next;
         {
             const std::lock_guard lock(kept().mutex);
-            if (kept().writes.empty()) return;
-            next = kept().writes.front();
+            if (place == kept().writes.size()) return;
+            next = kept().writes[place];
         }
-        if (!run(next)) return;
+        if (unwritable.contains(next.file()) || !run(next)) {
+            unwritable.insert(next.file());
+            ++place;
+            continue;
+        }
         const std::lock_guard lock(kept().mutex);
-        kept().writes.pop_front();
+        kept().writes.erase(kept().writes.begin() + static_cast<std::ptrdiff_t>(place));
     }
 }
 

@@ -122,7 +122,7 @@ std::vector<SQLROW> newRowsOf(const KXJOB& job, const SHEETPAGES& pages)
         KXJOB page = *pages.at(entry.page_number);
         page.submit_time = job.submit_time;
         page.done_time = job.done_time;
-        page.print_time = static_cast<int>(job.print_time * entry.height / length);
+        page.print_time = static_cast<int>(job.print_time * (entry.height / length));
         page.comment = job.comment;
         page.printer_id = job.printer_id;
         page.media_key = mediaKeyOfJob(job);

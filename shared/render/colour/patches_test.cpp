@@ -283,6 +283,20 @@ TEST_F(Patches, chartsOfDeviceColoursFitEveryPage)
     }
 }
 
+// Tickets for all printers ask for one even where nothing measures it.
+TEST_F(Patches, aPageIsPrintedWithoutAChartThatCannotBeLaidOut)
+{
+    const auto inks = KXPutNewDBFile<TYPE_CALCHECKCHART>("inks", {.flags = CALCHECK_CMYK, .patches = {{}}});
+    const PATCH patch{"", "inks", CS_CMYK, OVIMG_TYPE_CMYK, {}, {1, 2, 3, 4}, {}, nullptr, true, {}};
+    PAGESETUP pagesetup = setup(patch);
+    pagesetup.options2 |= OPTION2_CALCHECK_CHART;
+    pagesetup.measuring_file_name = "printer.so";
+    for (const KXKEY_ELEMENT& chart : {KXKEY_ELEMENT(), KXKEY_ELEMENT(inks->key)}) {
+        pagesetup.chart_key = chart;
+        EXPECT_EQ(print(patch, pagesetup).size(), HEIGHT * 4 * WIDTH) << lastError();
+    }
+}
+
 // The printer has other inks than the press, and the chart is mixed of them.
 TEST_F(Patches, chartsOfThePrintersInksStayAsTheyAre)
 {

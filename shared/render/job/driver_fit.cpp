@@ -108,10 +108,15 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
         const char* name;
         BANDTYPE ink;
         bool in_names = true;  // also a word of a longer name; "Clear Blue" is a colour
-    } usual_names[] = {{"White", BAND_WHITE},        {"Weiss", BAND_WHITE},
-                       {"Weiß", BAND_WHITE},         {"Underbase", BAND_WHITE},
-                       {"Varnish", BAND_CLEAR},      {"Lack", BAND_CLEAR},
-                       {"Clear", BAND_CLEAR, false}, {"Metallic", BAND_METALLIC, false}};
+    } usual_names[] = {{"White", BAND_WHITE},
+                       {"Weiss", BAND_WHITE},
+                       {"Weiß", BAND_WHITE},
+                       {"Underbase", BAND_WHITE},
+                       {"Varnish", BAND_CLEAR},
+                       {"Lack", BAND_CLEAR},
+                       {"Clear", BAND_CLEAR, false},
+                       {"Metallic", BAND_METALLIC, false},
+                       {"CutContour", BAND_CLEAR, false}};  // of a cutter: printers without varnish leave it out
     const bool holds_inks = isDraxelNestedKXJOB(job) || hasPlatesOfItsOwn(job, pagesetup);
     if (holds_inks || pagesetup.options2 & OPTION2_SCREENPRINT) return;
     std::vector<CMYKCOLOUR> spots = pagesetup.device_spots;
@@ -121,6 +126,8 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
             const auto isColour = [&](const CMYKCOLOUR& spot) { return isSameInkName(spot.name, colour); };
             const bool is_meant = isSameInkName(colour, name) || (in_names && holdsWord(colour, name));
             if (!is_meant || std::ranges::any_of(spots, isColour) || isListed(pagesetup, colour)) continue;
+            // With a list of inks, RGB printers lose their brightest colours: too much for a line.
+            if (std::string_view(name) == "CutContour" && isDrawnInLight(pagesetup)) continue;
             untied += (untied.empty() ? "" : ", ") + colour;
             spots.push_back({.name = colour, .band_type = ink});
         }
@@ -133,7 +140,7 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
                 std::to_string(spot.band_type) + '}';
     KXLOG(LOG_LEVEL_WARNING,
           "The document's colour %s is printed in the colour that stands for it on the screen. If it is meant for an "
-          "ink of the printer: bin/kxclient set media %s %s",
+          "ink of the printer, or for a cutter: bin/kxclient set media %s %s",
           untied.c_str(), KXShellWord(media).c_str(), KXShellWord("device_spots=[" + list + ']').c_str());
 }
 

@@ -93,19 +93,17 @@ private:
         const bool of_inks = chart->flags & CALCHECK_DEVICE_COLOURS;
         if (of_inks && alone) return true;  // it is the page
         if (!of_inks && !object_->transform) return leaveOut("its colours are L*a*b*, and the job's aren't converted");
+        constexpr const char* no_layout = "measuring_file_name names no instrument that can lay it out";
         CHARTPLACE place;
         if (of_inks) {
             device_chart_ = DEVICECHART::open(*this, job, chart_setup);
-            if (!device_chart_) return false;
+            if (!device_chart_) return leaveOut(no_layout);
             place = {height, device_chart_->width(), device_chart_->height()};
         } else {
             CALCHECKCHART printed = *chart;
-            if (intent != 3) CheckchartToRelative(printed, pagesetup.output_profile);
+            if (intent != 3) coloursToRelative(printed.patches, pagesetup.output_profile);
             object_->chart = CheckchartInit(printed, pagesetup, job.id, x_resolution, y_resolution);
-            if (!object_->chart) {
-                KXLOG(LOG_LEVEL_ERROR, "Could not create calibration check object");
-                return false;
-            }
+            if (!object_->chart) return leaveOut(no_layout);
             if (alone) width = height = 0;
             place = {height, object_->chart->width(), object_->chart->height()};
             object_->chart_first_line = height;

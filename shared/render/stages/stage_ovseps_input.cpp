@@ -137,7 +137,7 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
             list.spots = NEGATIVE_MADE;
         }
     }
-    if (!(pagesetup.options2 & OPTION2_TRIM))
+    if (!(pagesetup.options2 & OPTION2_TRIM || page->flags & PAGEFLAG_TRIMMED))
         item.crop = {pagesetup.crop_left, pagesetup.crop_top, pagesetup.crop_right, pagesetup.crop_bottom};
     if (item.pagesetup.output_profile.empty())  // as the colour stage, and as nodes are told
         item.pagesetup.output_profile =

@@ -164,6 +164,7 @@ public:
         page.y_scale = scaleOf(pagesetup).y;
         // The job has the set-up as it was given. This one lacks what the input filter does by itself.
         page.flags = lookOf(job_.pagesetup ? *job_.pagesetup : pagesetup);
+        if (pagesetup.options2 & OPTION2_TRIM) page.flags |= PAGEFLAG_TRIMMED;
         if (input_flag) page.flags |= PAGEFLAG_MARKED;
         PAGEFILE& file = page.files.emplace_back();
         file.path = path;

@@ -45,6 +45,7 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
               job.name.c_str());
         job.flags2 &= ~JOB2_DUPLEX;
     }
+    if (pagesetup->options2 & OPTION2_SCREENPRINT) job.flags2 &= ~JOB2_DUPLEX;  // a film has one side
     if (!fitPagesetupToDriver(*pagesetup, job)) return false;
     const bool takes_dots = info->flags & OUTPUTDRIVER_SCREENED;
     if (takes_dots != (pagesetup->screening_method != 0)) {  // a simulated screen is contone to the driver

@@ -345,6 +345,13 @@ TEST_F(Steps, blankMarginsAreTrimmed)
         EXPECT_EQ(OVIMG_Header(*OVIMG_Open(page->files[0].path)).width, c.width) << c.name;
         EXPECT_TRUE(std::filesystem::exists(job->imaged_preview)) << c.name;
     }
+
+    trims.options2 &= ~unsigned(OPTION2_TRIM);  // while they wait
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], trims);
+    KXJOB cut = *KXJobGetGenericQueue(QUEUE_RENDER).at(2);
+    ABORTFLAG abort = 0;
+    ASSERT_EQ(render(cut, abort), 0);
+    EXPECT_EQ(KXFindRipJobPageOfType(cut.output_pages, PAGE_PRINT)->width, 190u);
 }
 
 TEST_F(Steps, screenPrintingRendersAJobAPlate)
@@ -395,6 +402,20 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
     KXJOB with_logo = *KXJobGetGenericQueue(QUEUE_RENDER).back();
     EXPECT_EQ(render(with_logo, abort), 0);
     EXPECT_TRUE(jobs(QUEUE_RENDER).back().starts_with("logo (Black)")) << "what the logo alone needs";
+}
+
+TEST_F(Steps, aFilmHasOneSide)
+{
+    PAGESETUP films = pagesetup("pages");
+    films.options2 |= OPTION2_SCREENPRINT;
+    KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["pages"], films);
+    ASSERT_EQ(image(document("shirt", "200 100 margins\n")), 0);
+    KXJOB job = *KXJobGetNextJob(QUEUE_RENDER);
+    job.pagesetup_key = pagesetups["pages"];
+    job.flags2 |= JOB2_DUPLEX;
+    ABORTFLAG abort = 0;
+    EXPECT_EQ(render(job, abort), 0);
+    EXPECT_FALSE(KXJobGetNextJob(QUEUE_RENDER)->flags2 & JOB2_DUPLEX);
 }
 
 // Such a page waits as the driver will get it. One that didn't complete leaves nothing.

@@ -10,7 +10,8 @@ class TESTPROFILE {
 public:
     // `link`: leads to that colour space instead of L*a*b*. `lab_points`: of the table from L*a*b* to the inks.
     static void save(const std::string& path, cmsColorSpaceSignature space, unsigned inks,
-                     cmsColorSpaceSignature link = cmsSigLabData, unsigned lab_points = 17)
+                     cmsColorSpaceSignature link = cmsSigLabData, unsigned lab_points = 17,
+                     const cmsCIELab& paper = {100, 0, 0})
     {
         const bool is_link = link != cmsSigLabData;
         const cmsHPROFILE profile = cmsCreateProfilePlaceholder(nullptr);
@@ -18,6 +19,9 @@ public:
         cmsSetDeviceClass(profile, is_link ? cmsSigLinkClass : cmsSigOutputClass);
         cmsSetColorSpace(profile, space);
         cmsSetPCS(profile, link);
+        cmsCIEXYZ white;
+        cmsLab2XYZ(nullptr, &white, &paper);
+        cmsWriteTag(profile, cmsSigMediaWhitePointTag, &white);
         addTable(profile, cmsSigAToB0Tag, inks, is_link ? cmsChannelsOf(link) : 3,
                  inks > 12  ? 2
                  : inks > 8 ? 3

@@ -1,13 +1,31 @@
 #include "fields.h"
 
 #include <algorithm>
+#include <optional>
+#include <qpdf/QUtil.hh>
+#include <sstream>
+#include <utility>
 
 namespace {
+
+// What the field or its parents say. Null: nothing.
+QPDFObjectHandle inherited(QPDFObjectHandle field, const char* key)
+{
+    for (int depth = 0; field.isDictionary() && depth < DEEPEST; field = field.getKey("/Parent"), ++depth)
+        if (field.hasKey(key)) return field.getKey(key);
+    return QPDFObjectHandle::newNull();
+}
+
+long long numberOf(QPDFObjectHandle field, const char* key)
+{
+    QPDFObjectHandle number = inherited(field, key);
+    return number.isInteger() ? number.getIntValue() : 0;
+}
 
 // A list may show other texts than the values that it gives to programs.
 std::string shownFor(const std::string& value, QPDFObjectHandle options)
 {
-    if (options.isInitialized() && options.isArray())
+    if (options.isArray())
         for (QPDFObjectHandle& option : options.getArrayAsVector())
             if (option.isArray() && option.getArrayNItems() == 2 && option.getArrayItem(0).isString() &&
                 option.getArrayItem(1).isString() && option.getArrayItem(0).getUTF8Value() == value)
@@ -15,57 +33,103 @@ std::string shownFor(const std::string& value, QPDFObjectHandle options)
     return value;
 }
 
-// The text that the field has and doesn't show.
-std::string textLackedBy(QPDFObjectHandle field)
+// The text that the field is to show.
+std::string textOf(QPDFObjectHandle field)
 {
-    QPDFObjectHandle looks = field.getKey("/AP"), kind, value, options;
-    QPDFObjectHandle look = looks.isDictionary() ? looks.getKey("/N") : looks;
-    for (int depth = 0; field.isDictionary() && depth < DEEPEST; field = field.getKey("/Parent"), ++depth) {
-        if (!kind.isInitialized() && field.hasKey("/FT")) kind = field.getKey("/FT");
-        if (!value.isInitialized() && field.hasKey("/V")) value = field.getKey("/V");
-        if (!options.isInitialized() && field.hasKey("/Opt")) options = field.getKey("/Opt");
-    }
-    const bool shows_text = kind.isInitialized() && (kind.isNameAndEquals("/Tx") || kind.isNameAndEquals("/Ch"));
-    if (!shows_text || !value.isInitialized() || !value.isString()) return "";
-    const std::string text = shownFor(value.getUTF8Value(), options);
-    if (!look.isStream()) return text;
-    try {
-        const std::shared_ptr<Buffer> data = look.getStreamData(qpdf_dl_generalized);
-        const std::string_view drawing(reinterpret_cast<const char*>(data->getBuffer()), data->getSize());
-        return drawing.find("Tj") == drawing.npos && drawing.find("TJ") == drawing.npos ? text : "";
-    } catch (const std::exception&) {  // it is damaged
-        return "";
-    }
+    QPDFObjectHandle kind = inherited(field, "/FT"), value = inherited(field, "/V");
+    if (!(kind.isNameAndEquals("/Tx") || kind.isNameAndEquals("/Ch")) || !value.isString()) return "";
+    return shownFor(value.getUTF8Value(), inherited(field, "/Opt"));
 }
 
-long long numberOf(QPDFObjectHandle field, const char* key)
+// By the instructions for drawing a text, such as "0 g /Helv 12 Tf".
+std::string nameOfFont(QPDFObjectHandle instructions)
 {
-    for (int depth = 0; field.isDictionary() && depth < DEEPEST; field = field.getKey("/Parent"), ++depth)
-        if (field.getKey(key).isInteger()) return field.getKey(key).getIntValue();
-    return 0;
+    std::istringstream words(instructions.isString() ? instructions.getStringValue() : "");
+    std::string name, size, word;
+    while (words >> word && word != "Tf") name = std::exchange(size, word);
+    return name;
+}
+
+// Null: there is none of that name.
+QPDFObjectHandle fontIn(QPDFObjectHandle resources, const std::string& name)
+{
+    QPDFObjectHandle fonts = resources.isDictionary() ? resources.getKey("/Font") : resources;
+    return fonts.isDictionary() ? fonts.getKey(name) : QPDFObjectHandle::newNull();
+}
+
+// Ghostscript draws fields that have no looks, with one byte a letter, which it reads in the font's encoding. None:
+// that lacks some of the letters, or takes several bytes for each.
+std::optional<std::string> encoded(const std::string& text, QPDFObjectHandle font)
+{
+    if (font.isDictionary() && font.getKey("/Subtype").isNameAndEquals("/Type0")) return std::nullopt;
+    const bool has_own_encoding = !font.isDictionary() || font.getKey("/Encoding").isDictionary();
+    std::string bytes;
+    if (has_own_encoding ? QUtil::utf8_to_pdf_doc(text, bytes) : QUtil::utf8_to_win_ansi(text, bytes)) return bytes;
+    return std::nullopt;
+}
+
+struct STRINGS : QPDFObjectHandle::ParserCallbacks {
+    void handleObject(QPDFObjectHandle object) override
+    {
+        if (object.isString()) all += object.getStringValue();
+        if (object.isArray())
+            for (QPDFObjectHandle& part : object.getArrayAsVector()) handleObject(part);
+    }
+    void handleEOF() override {}
+    std::string all;
+};
+
+// Those of ASCII: each font may write others in its own way.
+std::string commonSigns(std::string text)
+{
+    std::erase_if(text, [](unsigned char c) { return c <= ' ' || c > '~'; });
+    return text;
+}
+
+// Whether the look is that of an empty field, or of another value, which can be told only in the same font.
+bool isOutdated(QPDFObjectHandle look, const std::optional<std::string>& value, const std::string& font_name,
+                QPDFObjectHandle font)
+{
+    if (!look.isStream()) return true;
+    STRINGS strings;
+    try {
+        QPDFObjectHandle::parseContentStream(look, &strings);
+    } catch (const std::exception&) {  // it is damaged
+        return false;
+    }
+    return std::ranges::all_of(strings.all, [](unsigned char c) { return std::isspace(c); }) ||
+           (value && commonSigns(strings.all) != commonSigns(*value) &&
+            fontIn(look.getDict().getKey("/Resources"), font_name).isSameObjectAs(font));
 }
 
 }  // namespace
 
-EMPTYFIELDS::EMPTYFIELDS(QPDFObjectHandle catalogue)
+EMPTYFIELDS::EMPTYFIELDS(QPDFObjectHandle catalogue) : form_(catalogue.getKey("/AcroForm"))
 {
-    QPDFObjectHandle form = catalogue.getKey("/AcroForm");
-    reader_draws_ = form.isDictionary() && form.getKey("/NeedAppearances").isBool() &&
-                    form.getKey("/NeedAppearances").getBoolValue();
+    if (!form_.isDictionary()) form_ = QPDFObjectHandle::newDictionary();
+    reader_draws_ = form_.getKey("/NeedAppearances").isBool() && form_.getKey("/NeedAppearances").getBoolValue();
 }
 
-// Ghostscript draws fields that have no looks, with one byte a letter.
 USES EMPTYFIELDS::annotation(QPDFObjectHandle annotation)
 {
-    std::string text = reader_draws_ || !annotation.hasKey("/AP") ? textLackedBy(annotation) : "";
+    if (!reader_draws_ && annotation.hasKey("/AP")) return 0;
+    std::string text = textOf(annotation);
     if (text.empty()) return 0;
     constexpr long long several_lines = 1 << 12, password = 1 << 13, cells = 1 << 24, right = 2;
     const long long flags = numberOf(annotation, "/Ff");
     const auto begins_letter = [](char byte) { return (byte & 0xC0) != 0x80; };  // in UTF-8
     if (flags & password) text.assign(std::size_t(std::ranges::count_if(text, begins_letter)), '*');
-    QPDFObjectHandle value = QPDFObjectHandle::newUnicodeString(text);
-    if (value.getStringValue().starts_with("\xFE\xFF")) ++lost;
-    else fields_.push_back({annotation, value});
+    QPDFObjectHandle instructions = inherited(annotation, "/DA");
+    const std::string font_name = nameOfFont(instructions.isNull() ? form_.getKey("/DA") : instructions);
+    QPDFObjectHandle font = fontIn(form_.getKey("/DR"), font_name);
+    const std::optional<std::string> value = encoded(text, font);
+
+    QPDFObjectHandle looks = annotation.getKey("/AP"), look = looks.isDictionary() ? looks.getKey("/N") : looks;
+    const bool is_shown_as_it_is = inherited(annotation, "/FT").isNameAndEquals("/Tx") && !(flags & several_lines) &&
+                                   inherited(annotation, "/AA").isNull();  // no script gives it another form
+    if (!isOutdated(look, is_shown_as_it_is ? value : std::nullopt, font_name, font)) return 0;
+    if (value) fields_.push_back({annotation, font, *value});
+    else ++lost;
     return (flags & several_lines ? FIELD_OF_LINES : 0) |
            (flags & cells || numberOf(annotation, "/Q") == right ? FIELD_WITH_PLACES : 0);
 }
@@ -73,8 +137,10 @@ USES EMPTYFIELDS::annotation(QPDFObjectHandle annotation)
 bool EMPTYFIELDS::change()
 {
     for (FIELD& field : fields_) {
-        field.annotation.replaceKey("/V", field.value);
+        field.annotation.replaceKey("/V", QPDFObjectHandle::newString(field.value));
         field.annotation.removeKey("/AP");
+        if (field.font.isDictionary() && !field.font.hasKey("/Encoding"))  // Müller would be M ller
+            field.font.replaceKey("/Encoding", QPDFObjectHandle::newName("/WinAnsiEncoding"));
     }
     return !fields_.empty();
 }

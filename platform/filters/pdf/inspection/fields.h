@@ -1,6 +1,6 @@
 #pragma once
-// Fields of forms that look as they did when they were empty. Some programs that fill them in leave them so, and ask
-// the reader to draw them.
+// Fields of forms that look as they did when they were empty or had another value. Some programs that fill them in
+// leave them so, and ask the reader to draw them.
 
 #include "walk.h"
 
@@ -14,8 +14,10 @@ public:
 
 private:
     struct FIELD {
-        QPDFObjectHandle annotation, value;
+        QPDFObjectHandle annotation, font;
+        std::string value;  // in the font's encoding
     };
+    QPDFObjectHandle form_;
     bool reader_draws_ = false;  // the document asks for it
     std::vector<FIELD> fields_;
 };

@@ -129,6 +129,17 @@ bool isPortfolio(QPDF& pdf)
            QPDFEmbeddedFileDocumentHelper(pdf).hasEmbeddedFiles();
 }
 
+// Its only page says "Please wait": the form itself is described in another language. Where there are fields, too, the
+// pages show it.
+bool isDynamicForm(QPDF& pdf)
+{
+    QPDFObjectHandle catalogue = pdf.getRoot(), form = catalogue.getKey("/AcroForm"),
+                     is_shell = catalogue.getKey("/NeedsRendering");
+    if (!is_shell.isBool() || !is_shell.getBoolValue() || !form.isDictionary() || !form.hasKey("/XFA")) return false;
+    QPDFObjectHandle fields = form.getKey("/Fields");
+    return !fields.isArray() || fields.getArrayNItems() == 0;
+}
+
 void write(QPDF& pdf, const std::string& path)
 {
     try {
@@ -177,6 +188,8 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
     const std::unique_ptr<QPDF> opened = open(path, cut);
     QPDF& pdf = *opened;
     if (isPortfolio(pdf)) return refuse("is a portfolio of several documents. Send its documents one by one");
+    if (isDynamicForm(pdf))
+        return refuse("is a form that only Acrobat shows. Print it there into a new PDF file, and send that");
     QPDFPageDocumentHelper pages(pdf);
     pages.pushInheritedAttributesToPage();
 

@@ -60,6 +60,7 @@ std::optional<USERGUI> getOptions(int item_id)
 
 int putOptions(int item_id, USERGUI& options)
 {
+    if (!settingsOf(&options)[BORDERLESS]) refuseToSwitchOn(item_id, options, optionId(model.options, BORDERLESS));
     if (reconcileOptions(options, colourspaceOfMediaList(item_id)) != 0) return -1;
     return KXOutputDriverPutCustomData(item_id, options);
 }

@@ -87,8 +87,7 @@ int updatePapertypeList(USERGUI& options, SERVER_COLOURSPACE colourspace)
 
 int reconcileOptions(USERGUI& options, SERVER_COLOURSPACE colourspace)
 {
-    const SETTINGS possible = settingsOf(&options);
-    for (const SETTING setting : {BORDERLESS, PRINT_AND_STORE}) choose(options, setting, possible[setting]);
+    choose(options, PRINT_AND_STORE, settingsOf(&options)[PRINT_AND_STORE]);
     if (model.usesLibrary()) return reconcileWithLibrary(options, colourspace);
     reconcileWithMediaTable(options);
     return 0;

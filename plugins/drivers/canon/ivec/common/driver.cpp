@@ -63,9 +63,8 @@ int putOptions(int media_id, USERGUI& options)
 {
     const auto colourspace = colourspaceOfMedia(media_id, CS_RGB);
     if (!colourspace || updateOptions(media_id, options, *colourspace) != 0) return -1;
-    USERGUIGADGET* const borderless = KXUserGuiFindGadget(optionId(model.options, BORDERLESS), &options);
-    if (borderless && !marginsOf(model.series, decodeOptions(&options, model.options)).borderless)
-        borderless->value = 0;  // as sheets of a roll printer are printed
+    if (!marginsOf(model.series, decodeOptions(&options, model.options)).borderless)  // as on sheets of a roll printer
+        refuseToSwitchOn(media_id, options, optionId(model.options, BORDERLESS));
     return storeOptions(media_id, options);
 }
 

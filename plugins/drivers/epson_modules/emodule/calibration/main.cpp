@@ -28,16 +28,20 @@ int main(int argc, char** argv)
     if (has_data && fs::last_write_time(folder / marker, error) > begun) return 0;  // another process was quicker
 
     // Pages begin at any moment and read the folder, so it is empty or holds all data. Earlier versions left a part.
-    if (!has_data)
+    const auto clear = [&] {
         for (const auto& leftover : fs::directory_iterator(folder, error)) fs::remove_all(leftover, error);
+    };
+    if (!has_data) clear();
     fs::remove_all(arriving, error);
     fs::create_directory(arriving, error);
     emodule::CSallyDLL module;
     tag_CalibDataReq_1 request{.one = 1, .tool = tool, .one2 = 1, .address = address, .folder = arriving.c_str()};
     if (module.Load(bundle) != 0 || module.GetCalibData(request, xio) != 0 || !std::ofstream(arriving / marker))
         return 1;
-    if (::renameat2(AT_FDCWD, arriving.c_str(), AT_FDCWD, folder.c_str(), has_data ? RENAME_EXCHANGE : 0) != 0)
-        return 1;
+    if (::renameat2(AT_FDCWD, arriving.c_str(), AT_FDCWD, folder.c_str(), RENAME_EXCHANGE) != 0) {
+        clear();  // network drives can't exchange folders
+        if (::rename(arriving.c_str(), folder.c_str()) != 0) return 1;
+    }
     fs::remove_all(arriving, error);  // the former data
     return 0;
 }

@@ -45,8 +45,8 @@ int putOptions(int item_id, USERGUI& options)
 {
     if (updateOptions(item_id, options, 0) != 0) return -1;
     const DRIVEROPTION* const borderless = optionOf(model.options, BORDERLESS);
-    USERGUIGADGET* const chosen = borderless ? KXUserGuiFindGadget(borderless->row.id, &options) : nullptr;
-    if (chosen && !extractPrinterConfigFromUsergui(model, &options).source.margins.borderless) chosen->value = 0;
+    if (borderless && !extractPrinterConfigFromUsergui(model, &options).source.margins.borderless)
+        refuseToSwitchOn(item_id, options, borderless->row.id);
     return KXOutputDriverPutCustomData(item_id, options);
 }
 

@@ -117,9 +117,11 @@ TEST_F(EmoduleOptions, printModeFollowsThePaperAndDecidesTheResolution)
         {"beyond the rows",    P600,  {{4, 43}},          4, "", 720},
     };
     // clang-format on
+    const int media = KXPutNewDBFile<TYPE_MEDIASETUP>("media", {}).value().id;
     for (const auto& c : cases) {
         const DRIVER driver(c.driver);
-        const USERGUI options = optionsAfter(driver, c.changes);
+        USERGUI options = optionsAfter(driver, c.changes);
+        ASSERT_EQ(ENTRY(driver, OutputDriverPutCustomData)(media, options), 0);
         EXPECT_EQ(optionText(&options, c.id), c.chosen) << c.what;
         EXPECT_EQ(changedPagesetup(driver, c.changes).y_resolution, c.dpi) << c.what;
     }
@@ -204,12 +206,13 @@ TEST_F(EmoduleOptions, marginsFollowThePaperSource)
     }
 }
 
-TEST_F(EmoduleOptions, borderlessPrintingIsStoredWhereTheSourceAllowsIt)
+TEST_F(EmoduleOptions, borderlessPrintingIsSwitchedOnWhereTheSourceAllowsItAndThenStays)
 {
     const DRIVER driver(P700);
     const int media = KXPutNewDBFile<TYPE_MEDIASETUP>("media", {}).value().id;
     enum : unsigned { PAPER_SOURCE = 5, BORDERLESS = 13 };
-    for (const auto& [source, stored] : {std::pair("Automatic Sheet Feeder", 1), {"Board Poster", 0}}) {
+    for (const auto& [source, stored] :
+         {std::pair("Board Poster", 0), {"Automatic Sheet Feeder", 1}, {"Board Poster", 1}}) {
         USERGUI options = optionsAfter(driver, {{BORDERLESS, 1}});
         USERGUIGADGET& sources = *KXUserGuiFindGadget(PAPER_SOURCE, &options);
         sources.value = int(std::ranges::find(sources.choices, source) - sources.choices.begin());

@@ -27,6 +27,13 @@ std::vector<DRIVEROPTION> makeOptions()
 }
 const std::vector<DRIVEROPTION> own_options = makeOptions();
 
+// The printer can list its papers, and hasn't yet.
+bool awaitsPapers(const USERGUI& options, const std::string& address)
+{
+    const PRINTERMODEL& printer = PRINTER_CONFIG(&options, address).printerModel();
+    return model.unilib && printer.unilib && papersOf(printer.library_name, address).isOthers();
+}
+
 }  // namespace
 
 PRINTER_CONFIG::PRINTER_CONFIG(USEROPTIONS chosen, std::string printer_address)
@@ -104,9 +111,7 @@ int updateOptions(int media_id, USERGUI& options, int)
     const unsigned last = optionId(own_options, MATTE_BLACK);
     int position = int(own_options.size()) - (last ? 1 : 0);
     updateUSERGUI(*printer, options, position);
-    const bool lists_papers = model.unilib && config.printerModel().unilib && hpHasUniLib();
-    noteWhosePapers(KXUserGuiFindGadget(PAPER_TYPE, &options),
-                    lists_papers && papersOf(config.printerModel().library_name, address).isOthers());
+    noteWhosePapers(KXUserGuiFindGadget(PAPER_TYPE, &options), hpHasUniLib() && awaitsPapers(options, address));
     if (USERGUIGADGET* const matte_black = KXUserGuiFindGadget(last, &options))
         matte_black->position = unsigned(position);
     return 0;
@@ -127,7 +132,11 @@ std::optional<USERGUI> getOptions(int item_id)
 
 int putOptions(int item_id, USERGUI& options)
 {
-    return updateOptions(item_id, options, 0) == 0 ? KXOutputDriverPutCustomData(item_id, options) : -1;
+    if (updateOptions(item_id, options, 0) != 0) return -1;
+    // The library that fetches the papers may come later. A paper that nobody has chosen then gives way to them.
+    noteWhosePapers(KXUserGuiFindGadget(PAPER_TYPE, &options),
+                    awaitsPapers(options, addressOfPrinterForMedia(item_id, options)));
+    return KXOutputDriverPutCustomData(item_id, options);
 }
 
 }  // namespace hpraster

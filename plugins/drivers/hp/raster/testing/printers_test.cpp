@@ -326,7 +326,7 @@ TEST_F(HpPrinters, papersThatThePrinterSuppliesAreAwaitedAndSurviveARestart)
     const ADDEDPRINTER printer(server, "drv-hp-z6800-contone",
                                {.colours = "rgb", .resolution = "300", .address = host.address + ":9100"});
     const auto papers = [&] { return server.client("settings media " + printer.name); };
-    EXPECT_THAT(printer.said, HasSubstr("It has 1 paper;"));
+    EXPECT_THAT(printer.said, HasSubstr("It has 1 paper, and prints on Canvas;"));
     ASSERT_THAT(papers(), HasSubstr("Canvas"));
 
     host.switchOff();
@@ -389,6 +389,29 @@ TEST_F(HpPrinters, printWithThePaperAndPrintModeThatTheSettingsShow)
     server.start();  // which makes a new look at the papers due
     expectToPrintWith("Canvas 2", "600dpi");
     EXPECT_THAT(printer.printDocument(strip).messages, HasSubstr("lacks the print mode"));
+}
+
+TEST_F(HpPrinters, aPaperThatNobodyHasChosenGivesWayWhenTheLibraryThatFetchesPapersComesLater)
+{
+    listOnly("Canvas");
+    const SHORTPAUSES pauses;
+    NETWORK network;
+    SCRIPTEDPRINTER host(network);
+    host.onHttp(80, [](const HTTPREQUEST&) { return httpAnswer("<Serviceability/>"); });
+    host.onConnection(9100, [](PRINTERCONNECTION& peer) { peer.readToEnd(); });
+    start();
+    server.end(SIGTERM);
+    const fs::path library = server.root / "Frameworks/libunilib.so", elsewhere = server.root / "libunilib.so";
+    fs::rename(library, elsewhere);
+    server.start();
+    const ADDEDPRINTER printer(server, "drv-hp-z6800-contone", {.address = host.address});
+    server.end(SIGTERM);
+    fs::rename(elsewhere, library);
+    server.start();
+    const std::string settings = "settings media " + printer.name;
+    ASSERT_TRUE(waitUntil([&] { return server.client(settings).find("Canvas") != std::string::npos; }));
+    const PRINTOUT out = printer.printDocument(strip);
+    EXPECT_TRUE(out.printed) << out.messages;
 }
 
 // Two printers of one model have different papers, and one of them later lists none.
