@@ -175,6 +175,47 @@ void tellOfFurtherPages(SERVERCONNECTION& server, std::set<unsigned> documents, 
     }
 }
 
+// As bash takes them: {12..40} for those that follow each other, since a document may have hundreds of pages.
+std::string numbersToType(std::vector<unsigned> ids)
+{
+    std::ranges::sort(ids);
+    std::string text;
+    for (auto first = ids.begin(); first != ids.end();) {
+        auto last = first;
+        while (last + 1 != ids.end() && last[1] == *last + 1) ++last;
+        const bool is_range = last - first > 1;
+        text += (text.empty() ? "" : " ") +
+                (is_range ? '{' + std::to_string(*first) + ".." + std::to_string(*last) + '}' : std::to_string(*first));
+        first = is_range ? last + 1 : first + 1;
+    }
+    return text;
+}
+
+// `print` names the first page's job, and whoever holds that may mean the whole document. On a terminal he reads which
+// command takes those of its other pages that `isLeft` finds.
+void tellOfOtherPages(SERVERCONNECTION& server, const JOBIDLIST& changed, const char* not_done, const char* command,
+                      const std::string& behind_numbers, const std::function<bool(const KXJOB&)>& isLeft)
+{
+    if (!::isatty(STDERR_FILENO)) return;
+    std::set<unsigned> documents;
+    for (const unsigned id : changed.ids)
+        if (const std::optional<KXJOB> job = getJob(server, id)) documents.insert(job->document);
+    bool more_to_draw = false;
+    const std::vector<unsigned> others = unfinishedJobs(server, [&](const KXJOB& job) {
+        if (!documents.contains(job.document) || std::ranges::count(changed.ids, job.id) > 0 || !isLeft(job))
+            return false;
+        const bool is_drawn = job.queue == QUEUE_IMAGE && job.status == JOBSTATUS_ACTIVE;
+        more_to_draw = more_to_draw || is_drawn;
+        return !is_drawn;
+    });
+    std::fflush(stdout);
+    if (!others.empty())
+        std::fprintf(stderr, "Other pages of the document aren't %s. This takes them, too:\n    bin/kxclient %s\n",
+                     not_done, (command + (' ' + numbersToType(others)) + behind_numbers).c_str());
+    if (more_to_draw)  // whether there is a next page is known when it is drawn
+        std::fprintf(stderr, "If the document has pages that are still to be drawn, they aren't %s\n", not_done);
+}
+
 // The server says why a command has left jobs as they were. One line for each reason, however many they are. The exit
 // code.
 int tellOfOthers(const std::vector<PACKETITEM>& reply, const char* not_done)
@@ -227,13 +268,26 @@ std::vector<PACKETITEM> setStatus(SERVERCONNECTION& server, const JOBIDLIST& job
     for (const unsigned id : jobs.ids) std::ranges::move(setStatus(server, {{id}}, status), std::back_inserter(left));
     return left;
 }
+
 int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    return tellOfOthers(setStatus(server, jobsNamed(server, arguments), JOBSTATUS_HELD), "held");
+    const JOBIDLIST jobs = jobsNamed(server, arguments);
+    const int result = tellOfOthers(setStatus(server, jobs, JOBSTATUS_HELD), "held");
+    const auto goesOnUnheld = [](const KXJOB& job) {
+        const bool comes_out = job.queue == QUEUE_PRINT && job.status == JOBSTATUS_ACTIVE;
+        return job.status != JOBSTATUS_HELD && job.status != JOBSTATUS_FAILED && !comes_out;
+    };
+    if (!queueNamed(arguments[0])) tellOfOtherPages(server, jobs, "held", "hold", "", goesOnUnheld);
+    return result;
 }
+
 int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    return tellOfOthers(setStatus(server, jobsNamed(server, arguments), JOBSTATUS_WAITING), "released");
+    const JOBIDLIST jobs = jobsNamed(server, arguments);
+    const int result = tellOfOthers(setStatus(server, jobs, JOBSTATUS_WAITING), "released");
+    const auto stands = [](const KXJOB& job) { return job.status == JOBSTATUS_HELD || job.status == JOBSTATUS_FAILED; };
+    if (!queueNamed(arguments[0])) tellOfOtherPages(server, jobs, "released", "release", "", stands);
+    return result;
 }
 
 // Those that wait for the printer, also because it keeps breaking them off. What somebody holds, or has failed, stays.
@@ -264,7 +318,11 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     const std::vector<PACKETITEM> reply = server.ask(
         KXLP_MOVE_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP, .id = pagesetup.id}),
                          PACKETITEM::make<TYPE_JOBIDLIST>(jobs)});
-    return tellOfOthers(reply, "moved");
+    const int result = tellOfOthers(reply, "moved");
+    if (from.empty() && !queueNamed(arguments[0]))
+        tellOfOtherPages(server, jobs, "moved", "move", ' ' + shellWord(pagesetup.name),
+                         [&](const KXJOB& job) { return !(job.pagesetup_key == pagesetup.key); });
+    return result;
 }
 
 // RGB. Each sample travels as its difference from the one to its left.
