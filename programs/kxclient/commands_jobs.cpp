@@ -378,7 +378,9 @@ int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
 class DOCUMENT {
 public:
     // As the server has received it. Before anybody asks for its jobs, they may be printed and gone.
-    DOCUMENT(std::string file, const std::string& name, unsigned id) : file(std::move(file)), document_(id)
+    // `document_of` is shared by all documents of the command: what one has learned of a job, no other one asks for.
+    DOCUMENT(std::string file, const std::string& name, unsigned id, std::map<unsigned, unsigned>& document_of)
+        : file(std::move(file)), document_(id), document_of_(document_of)
     {
         jobs[id] = {.name = name, .id = id};
     }
@@ -464,10 +466,11 @@ private:
         for (const auto& row : queues)
             for (const unsigned id : jobsOf(server, row.queue)) {
                 // Pages and sheets have higher numbers than their document.
-                if (id < document_ || others_.contains(id) || jobs.contains(id)) continue;
+                if (id < document_ || jobs.contains(id) || isKnownToBeAnothers(id)) continue;
                 std::optional<KXJOB> job = getJob(server, id);
                 if (job && belongs(*job)) jobs[id] = std::move(*job);
-                else others_.insert(id);
+                else if (job && holdsPage(*job, [](unsigned) { return true; })) other_sheets_.insert(id);
+                else document_of_[id] = job ? job->document : 0;
             }
         return jobs.size() > known;
     }
@@ -475,8 +478,14 @@ private:
     {
         return job.document == document_ || holdsPage(job, [&](unsigned page) { return jobs.contains(page); });
     }
+    bool isKnownToBeAnothers(unsigned job) const
+    {
+        const auto known = document_of_.find(job);
+        return other_sheets_.contains(job) || (known != document_of_.end() && known->second != document_);
+    }
     unsigned document_;
-    std::set<unsigned> others_;
+    std::map<unsigned, unsigned>& document_of_;  // by number of a job that is no sheet
+    std::set<unsigned> other_sheets_;            // sheets may hold pages of several documents
 };
 
 // Says once where the document stands when none of its jobs has been worked on for a while: its printer is off, for
@@ -629,6 +638,7 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (!ticket.empty()) request.jobticket_key = findItem(server, TYPE_JOBTICKET, ticket).key;
 
     std::vector<DOCUMENT> documents;
+    std::map<unsigned, unsigned> document_of;
     bool printed = true;
     for (const std::string& file : arguments) {
         try {
@@ -637,7 +647,7 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
                 test ? server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_TEST_PRINT, one<TYPE_JOBREQUEST>(request))
                      : server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, one<TYPE_JOBREQUEST>(request), file);
             std::printf("%s: job %d\n", file.c_str(), id.value);
-            documents.emplace_back(file, request.name, static_cast<unsigned>(id.value));
+            documents.emplace_back(file, request.name, static_cast<unsigned>(id.value), document_of);
         } catch (const CONNECTIONLOST&) {  // sent once more, it might be printed twice
             std::fprintf(stderr,
                          "%s: the server has closed the connection. `kxclient jobs` shows whether it has this file\n",
@@ -655,6 +665,7 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
             printed = report(server, document.file, job, document.lost.contains(id)) && printed;
             for (const LOGMESSAGE& message : job.log) std::printf("    %s\n", plain(message.text).c_str());
         }
+        document.jobs.clear();  // there may be thousands of documents
     }
     return printed ? 0 : 1;
 }
