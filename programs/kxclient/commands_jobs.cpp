@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <iterator>
 #include <lz4.h>
 #include <map>
@@ -360,9 +361,20 @@ void savePicture(SERVERCONNECTION& server, unsigned id, const std::string& file)
         throw SERVERERROR("Can't write " + file + ": " + image.message);
 }
 
+// True of a document, which its owner may take for what he is to name.
+bool isOtherThanPicture(const std::string& file)
+{
+    std::error_code error;
+    std::string begin(4, '\0');
+    return fs::is_regular_file(file, error) && std::ifstream(file, std::ios::binary).read(begin.data(), 4) &&
+           begin != "\x89PNG";
+}
+
 int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const unsigned id = number(arguments[0], "job number");
+    if (isOtherThanPicture(arguments[1]))
+        throw SERVERERROR(arguments[1] + " is there already, and is no PNG picture; name a new file for the preview");
     const std::optional<KXJOB> job = getJob(server, id);
     if (!job) throw SERVERERROR("There is no job " + arguments[0]);
     if (job->rendered_preview.empty())
