@@ -634,6 +634,15 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"too few words", "cancel", {"Usage: kxclient cancel NUMBER...|QUEUE"}},
         {"help", "help settings", {"kxclient settings media 'Glossy"}},
         {"a missing file", "print nothing.pdf", {"Can't read nothing.pdf: No such file"}},
+        {"a folder behind a file",
+         "print '" + (server.root / "pool.json").string() + "' /etc",
+         {"Can't print /etc: it is a folder"},
+         {"job"}},
+        {"a file of one's own as a test", "print --test pool.json", {"There is no test print pool.json"}},
+        {"a command as a queue", "cancel print 1", {"name either queues or job numbers"}},
+        {"a preview in place of a document",
+         "preview 1 '" + (server.root / "pool.json").string() + "'",
+         {"pool.json is there already"}},
         {"plug-ins", "plugins destinations", {"rawsocket.so", "Raw socket Rev 1.0"}},
     };
     std::string removed;

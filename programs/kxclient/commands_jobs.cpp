@@ -626,8 +626,19 @@ DBASEFILEINFO pagesetupFor(SERVERCONNECTION& server, const std::string& name)
     if (!name.empty()) return findItem(server, TYPE_PAGESETUP, name);
     if (setups.empty()) throw SERVERERROR("The server has no page set-up to print with");
     if (setups.size() > 1)
-        std::fprintf(stderr, "kxclient: printing to %s; --to chooses another page set-up\n", setups[0].name.c_str());
+        std::fprintf(stderr,
+                     "kxclient: printing with the page set-up %s; with another one: "
+                     "`bin/kxclient print --to NAME FILE`\n",
+                     plain(setups[0].name).c_str());
     return std::move(setups[0]);
+}
+
+std::vector<std::string> testPrints(SERVERCONNECTION& server)
+{
+    std::vector<std::string> names;
+    for (PATHENTRY& name : server.askForAll<TYPE_PATHENTRY>(KXLP_LIST_TEST_PRINTS))
+        names.push_back(std::move(name.path));
+    return names;
 }
 
 int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -636,14 +647,21 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
                       media = takeOption(arguments, "--media"), ticket = takeOption(arguments, "--ticket");
     const bool test = takeFlag(arguments, "--test"), wait = !takeFlag(arguments, "--no-wait");
     if (test && arguments.empty()) {
-        for (const PATHENTRY& name : server.askForAll<TYPE_PATHENTRY>(KXLP_LIST_TEST_PRINTS))
-            std::puts(name.path.c_str());
+        for (const std::string& name : testPrints(server)) std::puts(name.c_str());
         return 0;
     }
     if (arguments.empty()) throw USAGEERROR("A file is needed");
-    for (const std::string& file : arguments)  // before the first is printed
+    const std::vector<std::string> tests = test ? testPrints(server) : ARGUMENTS();
+    for (const std::string& file : arguments) {  // before the first is printed
+        if (test && std::ranges::count(tests, file) == 0)
+            throw SERVERERROR(
+                "There is no test print " + file +
+                "; `bin/kxclient print --test` lists them, and files of your own are printed without --test");
+        std::error_code error;
         if (!test && ::access(file.c_str(), R_OK) != 0)
             throw SERVERERROR("Can't read " + file + ": " + std::strerror(errno));
+        if (!test && fs::is_directory(file, error)) throw SERVERERROR("Can't print " + file + ": it is a folder");
+    }
     JOBREQUEST request{.pagesetup_key = pagesetupFor(server, to).key};
     if (!copies.empty()) request.copies = number(copies, "number of copies");
     if (!media.empty()) request.media_key = findItem(server, TYPE_MEDIASETUP, media).key;
@@ -669,6 +687,9 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
         }
     }
     std::fflush(stdout);
+    if (wait && !documents.empty() && ::isatty(STDERR_FILENO))
+        std::fprintf(stderr, "Ctrl-C ends only this command; `bin/kxclient cancel --document %s` ends the print\n",
+                     documents.size() == 1 ? std::to_string(documents[0].jobs.begin()->first).c_str() : "NUMBER");
     for (DOCUMENT& document : documents) {
         if (!wait) break;
         waitForEndAcrossRestarts(server, document);
