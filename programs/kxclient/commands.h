@@ -102,6 +102,8 @@ template <unsigned Type> ItemOf<Type> itemOf(SERVERCONNECTION& server, KXKEYTO<T
     return server.askFor<Type>(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.storage_class = Type, .key = key}));
 }
 
+std::uint64_t versionOf(SERVERCONNECTION& server, int id);  // another one after each change of the item
+
 // Stores what `change` makes of an item. Another client may have changed the item since it was read; then the change is
 // made once more, to what is stored now.
 void changeStored(SERVERCONNECTION& server, int id, const std::function<PACKETITEM(PACKETITEM)>& change);

@@ -190,6 +190,9 @@ int changeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments[1]);
     server.ask(KXLP_PUT_ITEM, {PACKETITEM::make<TYPE_DBREQUEST>({.id = info.id}),
                                itemOfJson(server, info.storage_class, readJson(arguments))});
+    // Who edits the item by another program may have misspelt a name there.
+    if (::isatty(STDERR_FILENO) && versionOf(server, info.id) == info.version)
+        std::fputs("Nothing has changed: this was stored already\n", stderr);
     return tellOfInputs(inputsOf(server, info));
 }
 
@@ -438,6 +441,10 @@ int restoreItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     printItemLine(user_of_settings.value_or(restored[0]));
     for (const DBASEFILEINFO& info : restored | std::views::drop(1))
         std::printf("Restored %s %s, too\n", classWord(info.storage_class).c_str(), plain(info.name).c_str());
+    std::fflush(stdout);
+    if (arguments.size() == 2 && !isKeyText(name) && ::isatty(STDERR_FILENO))
+        std::fprintf(stderr, "Given again, this command undoes it; `bin/kxclient versions %s %s` lists all\n",
+                     classWord(restored[0].storage_class).c_str(), shellWord(name).c_str());
     return 0;
 }
 

@@ -114,6 +114,12 @@ bool isMeantBy(const std::string& name, const std::string& text)
     return std::ranges::all_of(words, [&](const QString& w) { return padded.contains(' ' + w, Qt::CaseInsensitive); });
 }
 
+void printEvents(const std::vector<NOTIFYEVENT>& events, const std::vector<int>& chosen)
+{
+    for (const NOTIFYEVENT& event : events)
+        if (std::ranges::count(chosen, event.code) > 0) printField("Event", event.name);
+}
+
 int setMail(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const std::vector<NOTIFYEVENT> events = server.askForAll<TYPE_NOTIFYEVENT>(KXLP_LIST_NOTIFY_EVENTS);
@@ -126,8 +132,7 @@ int setMail(SERVERCONNECTION& server, ARGUMENTS arguments)
     const USERACCOUNT& known = userNamed(users, arguments[0]);
     if (arguments.size() == 1) {
         printField("Address", known.email.empty() ? "none" : known.email);
-        for (const NOTIFYEVENT& event : events)
-            if (std::ranges::count(known.events, event.code) > 0) printField("Event", event.name);
+        printEvents(events, known.events);
         return 0;
     }
     const bool off = arguments[1] == "off";
@@ -148,6 +153,7 @@ int setMail(SERVERCONNECTION& server, ARGUMENTS arguments)
         user.email = off ? "" : arguments[1];
         user.events = off ? std::vector<int>() : codes;
     });
+    if (!off) printEvents(events, codes);
     const SYSTEMSETTINGS settings = itemOf<TYPE_SYSTEMSETTINGS>(server, findItem(server, TYPE_SYSTEMSETTINGS, "").id);
     if (!off && settings.mail_server.empty())
         std::puts("Mails need a mail server: `bin/kxclient set system mail_server=HOST mail_sender=ADDRESS`");

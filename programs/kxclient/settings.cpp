@@ -236,13 +236,15 @@ SETTINGWISH assignSetting(USERGUI& gui, const std::string& assignment)
     const std::size_t equals = assignment.find('=');
     if (equals == std::string::npos) throw USAGEERROR("\"" + assignment + "\" lacks a \"=\"");
     const std::string label = assignment.substr(0, equals);
+    std::string value = assignment.substr(equals + 1);
+    if (label.ends_with(' ')) value.erase(0, value.find_first_not_of(' '));  // "Folder = /mnt" means "Folder=/mnt"
     const std::vector<USERSETTING> all = settingsIn(gui);
     if (all.empty()) throw SERVERERROR("It has no settings of its own");
     const auto setting = findChoice(all, label, &USERSETTING::label);
     if (setting == all.end())
         throw SERVERERROR("There is no setting \"" + label + "\"; there are " +
                           joined(all, " | ", &USERSETTING::label));
-    setValue(*setting, assignment.substr(equals + 1));
+    setValue(*setting, value);
     return {setting->gadget.id, setting->box, label, setting->value()};
 }
 

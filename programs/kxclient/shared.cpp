@@ -138,7 +138,7 @@ DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const s
     throw SERVERERROR(text);
 }
 
-static std::uint64_t versionOf(SERVERCONNECTION& server, int id)
+std::uint64_t versionOf(SERVERCONNECTION& server, int id)
 {
     return server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.id = id})).version;
 }
