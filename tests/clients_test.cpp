@@ -10,6 +10,7 @@
 #include "kxlib/items/user.h"
 #include "kxlib/net/socket.h"
 #include "kxlib/system/crypto.h"
+#include "kxlib/system/plain_text.h"
 
 #include <algorithm>
 #include <csignal>
@@ -624,6 +625,19 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"a printer with a list", "addprinter Flat drv-cet-k2.so --resolution 498x300 127.0.0.1:1", {"Added"}},
         {"of resolutions", "printer Flat", {"Resolutions  498x300, 498x600"}},
         {"no such field", "set system slots=3", {"slots: there is no such field"}},
+        {"nor on paper, but in a page set-up",
+         "set media " + media + " image_width=20",
+         {"did you mean `bin/kxclient set pagesetup NAME 'image_width=20'`?"}},
+        {"an option is no field",
+         "set media " + media + " 'Platen gap=Large'",
+         {"did you mean `bin/kxclient settings media " + media + " 'Platen gap=Large'`?"}},
+        {"nor a field an option",
+         "settings media " + media + " x_resolution=360",
+         {"did you mean `bin/kxclient set media " + media + " 'x_resolution=360'`?"}},
+        {"centimetres", "set pagesetup Posters image_width=60cm", {"not a number; type 23.62 for 60 cm, in inches"}},
+        {"decided by the print mode",
+         "set media Laser x_resolution=1440",
+         {"print mode decides the resolution: `bin/kxclient settings media 'Laser'`"}},
         {"no such item", "set pagesetup Posters media_key=Glossy", {"There is no media \"Glossy\""}},
         {"no such printer", "removeprinter Roll", {"There is no printer \"Roll\""}},
         {"nor one to restore", "restore printer Roll", {"comes back by the key"}, {"kxclient items"}},
@@ -705,6 +719,54 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         const SHELLRESULT printed_too = shell(stranger + address + " print --test welcome.pdf");
         EXPECT_EQ(printed_too.status, 0) << printed_too.output;
     }
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
+// What scripts needn't read.
+TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
+{
+    using testing::HasSubstr, testing::Not;
+    INSTALLATION server;
+    server.start();
+    const auto type = [&](const std::string& command) {
+        const std::string typed = "cd " + KXShellWord(server.root) + " && " + command;
+        return shell("SHELL=/bin/bash script -qec " + KXShellWord(typed) + " /dev/null").output;
+    };
+    std::ofstream(server.root / "plan.ps") << "%!PS\n5 {showpage} repeat\n";
+    std::ofstream(server.root / "password") << "secret\n";
+    server.client("switch SC-P9000 off");
+    const std::string printed = server.client("print --no-wait " + KXShellWord(server.root / "plan.ps"));
+    const std::string number = std::to_string(std::atoi(printed.c_str() + printed.find("job ") + 4));
+    const auto jobsThatAre = [&](const std::string& status) {
+        const std::string jobs = server.client("jobs");
+        return std::ranges::count(jobs, '\n') == 5 ? countOf(jobs, "print      " + status) : 0;
+    };
+    ASSERT_TRUE(waitUntil([&] { return jobsThatAre("waiting") == 5; })) << server.client("jobs");
+    for (const auto& [command, status] : {std::pair{"hold ", "held"}, {"release ", "waiting"}}) {
+        const std::string told = type("bin/kxclient " + (command + number));
+        EXPECT_EQ(jobsThatAre(status), 1) << told;
+        const std::size_t rest = told.find("bin/kxclient");
+        ASSERT_NE(rest, std::string::npos) << told;
+        EXPECT_EQ(type(told.substr(rest, told.find('\r', rest) - rest)), "") << told;
+        EXPECT_EQ(jobsThatAre(status), 5) << told;
+    }
+
+    server.client("copy media 'Glossy paper, 720 dpi' SC-P9000");
+    server.client("adduser Tom < " + KXShellWord(server.root / "password"));
+    const std::string without = "bin/kxclient show users --all | jq 'map(select(.name != \"";
+    const struct {
+        std::string command, says;
+    } cases[] = {
+        {"bin/kxclient set pagesetup SC-P9000 image_width=60", "image_width is now 60 inches, 1524 mm"},
+        {"bin/kxclient set pagesetup SC-P9000 image_height=20", "image_width is still 60 inches, 1524 mm, so pages"},
+        {"bin/kxclient set pagesetup SC-P9000 rotation_angle=20", "no effect without rotation=free"},
+        {"bin/kxclient settings media SC-P9000 'Platen gap=Large'", "SC-P9000 prints on another media set-up: Glossy"},
+        {without + "tom\"))' | bin/kxclient change users ''", "Nothing has changed"},
+        {"bin/kxclient print --test welcome.pdf & sleep 2; kill $!", "bin/kxclient cancel --document"},
+    };
+    for (const auto& c : cases) EXPECT_THAT(type(c.command), HasSubstr(c.says));
+    EXPECT_THAT(type(without + "Tom\"))' | bin/kxclient change users ''"), Not(HasSubstr("Nothing")));
+    EXPECT_EQ(server.client("set pagesetup SC-P9000 image_width=50"), "") << "a script reads it";
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 

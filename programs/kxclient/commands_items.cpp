@@ -5,6 +5,7 @@
 #include "kxlib/items/setup.h"
 #include "kxlib/system/text.h"
 #include "kxlib/usergui/usergui.h"
+#include "programs/kxclient/measures.h"
 #include "programs/kxclient/settings.h"
 #include "programs/kxclient/switches.h"
 
@@ -83,9 +84,13 @@ PACKETITEM itemOfJson(SERVERCONNECTION& server, unsigned storage_class, const QJ
         return name.empty() ? KXKEY_ELEMENT() : findItem(server, of_class, name).key;
     };
     std::optional<PACKETITEM> item = fromJson(storage_class, json, error, key_of);
-    if (!item)
-        throw SERVERERROR("Not understood: " + error +
-                          (error.ends_with("no such field") ? "; `bin/kxclient show --all` names them" : ""));
+    if (!item) {
+        if (error.ends_with("no such field"))
+            error += "; `bin/kxclient show --all " + classWord(storage_class) + " NAME` names them";
+        const std::string example = exampleFor(error.substr(0, error.find(':')));
+        if (!example.empty()) error += "; type " + example;
+        throw SERVERERROR("Not understood: " + error);
+    }
     return std::move(*item);
 }
 
@@ -228,12 +233,10 @@ void assign(unsigned storage_class, QJsonObject& fields, const QJsonObject& usua
 }
 
 // Whether a page set-up takes the field, or the bits of that name, from items of this class.
-bool decides(const PACKETITEM& empty, const std::string& field)
+bool decides(unsigned storage_class, const std::string& field)
 {
-    const QJsonObject fields = toJson(empty, {.all_fields = true}).toObject();
     const bool is_own = field == "version" || field.starts_with("options");
-    return (!is_own && fields.contains(QString::fromStdString(field))) ||
-           std::ranges::count(switchesOf(empty.type(), fields), field, &SWITCHSTATE::name) > 0;
+    return !is_own && hasField(storage_class, field);
 }
 
 // A page set-up prints with its media set-up's value of every field that both have, and with its ticket's.
@@ -247,12 +250,40 @@ void checkThatFieldsCount(SERVERCONNECTION& server, const std::string& name, con
                               storage_class + ' ' + shellWord(nameOfKey(server, key)) + ' ' + shellWord(assignment) +
                               '`');
         };
-        if (pagesetup.media_key.isSet() && decides(PACKETITEM::make<TYPE_MEDIASETUP>({}), field))
+        if (pagesetup.media_key.isSet() && decides(TYPE_MEDIASETUP, field))
             refuse("media set-up", "media", pagesetup.media_key);
-        if (pagesetup.jobticket_key.isSet() && decides(PACKETITEM::make<TYPE_JOBTICKET>({}), field) &&
+        if (pagesetup.jobticket_key.isSet() && decides(TYPE_JOBTICKET, field) &&
             !(itemOf(server, pagesetup.jobticket_key).flags & JOBTICKET_DEFAULT))
             refuse("job ticket", "ticket", pagesetup.jobticket_key);
     }
+}
+
+// The resolution in a media set-up counts only where no print mode decides it.
+void checkThatResolutionCounts(SERVERCONNECTION& server, const std::string& name, const MEDIASETUP& media,
+                               std::span<const std::string> assignments)
+{
+    const auto isResolution = [](const std::string& assignment) {
+        return assignment.starts_with("x_resolution=") || assignment.starts_with("y_resolution=");
+    };
+    if (media.driver_file_name.empty() || std::ranges::none_of(assignments, isResolution)) return;
+    if (describeDriver(server, media.driver_file_name).flags & OUTPUTDRIVER_RESOLUTION)
+        throw SERVERERROR("This printer's print mode decides the resolution: `bin/kxclient settings media " +
+                          shellWord(name) + '`');
+}
+
+void checkThatFieldExists(SERVERCONNECTION& server, const DBASEFILEINFO& info, const std::string& assignment)
+{
+    std::string field = assignment.substr(0, assignment.find('='));
+    field.erase(field.find_last_not_of("+-") + 1);
+    if (hasField(info.storage_class, field)) return;
+    const std::string item = classWord(info.storage_class) + ' ' + shellWord(info.name);
+    const std::optional<USERGUI> settings = offeredSettings(server, info);
+    const std::string wanted = settings && hasSetting(*settings, field)
+                                   ? "bin/kxclient settings " + item + ' ' + shellWord(assignment)
+                                   : commandForField(info, assignment);
+    throw SERVERERROR(
+        field + ": there is no such field; " +
+        (wanted.empty() ? "`bin/kxclient show --all " + item + "` names them" : "did you mean `" + wanted + "`?"));
 }
 
 int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -271,8 +302,10 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
             std::printf("%-20s %-6s (%s)\n", each.name.c_str(), each.value.c_str(), each.possible.c_str());
         return tellOfInputs(inputsOf(server, info));
     }
+    const std::span assignments = std::span(arguments).subspan(1 + named);
     std::vector<SWITCHSTATE> before, after;
     unsigned port_before = 0;
+    QJsonObject changed_fields;
     const auto assignAll = [&](const PACKETITEM& item) {
         QJsonObject fields = fieldsOf(item);
         QJsonObject usual = fieldsOf(itemOfJson(server, info.storage_class, QJsonObject()));
@@ -280,12 +313,17 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
         usual.remove("colourspace");                        // each printer has its own
         before = switchesOf(info.storage_class, fields);
         port_before = rawPortIn(info.storage_class, fields);
-        for (std::size_t i = 1 + named; i < arguments.size(); ++i)
-            assign(info.storage_class, fields, usual, arguments[i]);
+        for (const std::string& assignment : assignments) {
+            assign(info.storage_class, fields, usual, assignment);
+            checkThatFieldExists(server, info, assignment);
+        }
         after = switchesOf(info.storage_class, fields);
         PACKETITEM changed = itemOfJson(server, info.storage_class, fields);
         if (const PAGESETUP* const pagesetup = changed.get<TYPE_PAGESETUP>())
-            checkThatFieldsCount(server, info.name, *pagesetup, std::span(arguments).subspan(1 + named));
+            checkThatFieldsCount(server, info.name, *pagesetup, assignments);
+        if (const MEDIASETUP* const media = changed.get<TYPE_MEDIASETUP>())
+            checkThatResolutionCounts(server, info.name, *media, assignments);
+        changed_fields = fields;
         return changed;
     };
     const auto change = [&] { changeStored(server, info.id, assignAll); };
@@ -295,6 +333,8 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
     for (std::size_t i = 0; i < after.size(); ++i)
         if (after[i].value != before[i].value && std::ranges::count(inputs.idle, after[i].name) == 0)
             std::printf("%s is now %s\n", after[i].name.c_str(), after[i].value.c_str());
+    tellWhatFieldsMean(info.storage_class, changed_fields, assignments);
+    tellOfOtherMedia(server, info);
     return tellOfInputs(inputs, port_before);
 }
 

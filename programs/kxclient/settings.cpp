@@ -9,11 +9,13 @@
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/usergui/papers.h"
 #include "kxlib/usergui/texts.h"
+#include "programs/kxclient/switches.h"
 
 #include <algorithm>
 #include <charconv>
 #include <fstream>
 #include <iterator>
+#include <unistd.h>
 
 namespace {
 
@@ -154,6 +156,9 @@ SETTINGWISH assignOrExplain(SERVERCONNECTION& server, const DBASEFILEINFO& info,
     try {
         return assignSetting(options, assignment);
     } catch (const SERVERERROR& error) {
+        const std::string label = assignment.substr(0, assignment.find('=')),
+                          field = hasSetting(options, label) ? "" : commandForField(info, assignment);
+        if (!field.empty()) throw SERVERERROR("There is no setting \"" + label + "\"; did you mean `" + field + "`?");
         throw SERVERERROR(error.what() + colourspaceThatAllows(server, info, options, assignment));
     }
 }
@@ -217,7 +222,11 @@ int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
     const SETTINGSCOMMANDS& commands = settingsCommandsOf(storage_class);
     const DBASEFILEINFO info = findItem(server, storage_class, arguments[1]);
     checkThatOptionsCount(server, info);
-    if (arguments.size() > 2) return changeSettings(server, commands, info, {arguments.begin() + 2, arguments.end()});
+    if (arguments.size() > 2) {
+        const int result = changeSettings(server, commands, info, {arguments.begin() + 2, arguments.end()});
+        tellOfOtherMedia(server, info);
+        return result;
+    }
 
     USERGUI gui = server.askFor<TYPE_USERGUI>(commands.get, one<TYPE_DBREQUEST>({.id = info.id}));
     const std::vector<USERSETTING> all = settingsIn(gui);
@@ -228,6 +237,7 @@ int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
         if (possible.empty()) std::printf("%-28s %s\n", setting.label().c_str(), value.c_str());
         else std::printf("%-28s %-24s (%s)\n", setting.label().c_str(), value.c_str(), plain(possible).c_str());
     }
+    tellOfOtherMedia(server, info);
     return 0;
 }
 
@@ -271,6 +281,22 @@ void updateDriverOptions(SERVERCONNECTION& server, int id, SERVER_COLOURSPACE co
                                                                            PACKETITEM::make<TYPE_USERGUI>(options)});
 }
 
+bool hasSetting(USERGUI settings, const std::string& label)
+{
+    const std::vector<USERSETTING> all = settingsIn(settings);
+    return findChoice(all, label, &USERSETTING::label) != all.end();
+}
+
+std::string commandForField(const DBASEFILEINFO& item, const std::string& assignment)
+{
+    const std::string field = assignment.substr(0, assignment.find('=')), change = ' ' + shellWord(assignment);
+    if (hasField(item.storage_class, field))
+        return "bin/kxclient set " + classWord(item.storage_class) + ' ' + shellWord(item.name) + change;
+    for (const unsigned other : {TYPE_PAGESETUP, TYPE_MEDIASETUP, TYPE_PRINTER, TYPE_SYSTEMSETTINGS})
+        if (hasField(other, field)) return "bin/kxclient set " + classWord(other) + " NAME" + change;
+    return {};
+}
+
 std::optional<DBASEFILEINFO> settingsItem(SERVERCONNECTION& server, const DBASEFILEINFO& item)
 {
     if (std::ranges::count(settings_commands, item.storage_class, &SETTINGSCOMMANDS::storage_class) == 0) return {};
@@ -290,12 +316,26 @@ void renewSettings(SERVERCONNECTION& server, const DBASEFILEINFO& item)
 
 std::optional<USERGUI> offeredSettings(SERVERCONNECTION& server, const DBASEFILEINFO& item)
 {
+    if (std::ranges::count(settings_commands, item.storage_class, &SETTINGSCOMMANDS::storage_class) == 0) return {};
     try {
         return server.askFor<TYPE_USERGUI>(settingsCommandsOf(item.storage_class).get,
                                            one<TYPE_DBREQUEST>({.id = item.id}));
     } catch (const SERVERERROR& error) {
         if (!error.code) throw;
         return std::nullopt;
+    }
+}
+
+void tellOfOtherMedia(SERVERCONNECTION& server, const DBASEFILEINFO& media)
+{
+    if (media.storage_class != TYPE_MEDIASETUP || !::isatty(STDERR_FILENO)) return;
+    std::fflush(stdout);
+    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUP)) {
+        if (info.name != media.name) continue;
+        const KXKEY_ELEMENT printed = itemOf<TYPE_PAGESETUP>(server, info.id).media_key;
+        if (printed.isSet() && !(printed == media.key))
+            std::fprintf(stderr, "The page set-up %s prints on another media set-up: %s\n", plain(info.name).c_str(),
+                         plain(nameOfKey(server, printed)).c_str());
     }
 }
 

@@ -24,6 +24,12 @@ std::vector<std::string> unfulfilled(const std::vector<SETTINGWISH>& wishes, USE
 // The stored item with the settings of an item's plug-in; empty when there is none.
 std::optional<DBASEFILEINFO> settingsItem(SERVERCONNECTION& server, const DBASEFILEINFO& item);
 
+bool hasSetting(USERGUI settings, const std::string& label);
+
+// Fields of items and settings of plug-ins are easily taken for each other. The command for a "FIELD=VALUE" that was
+// given elsewhere: for the item, if it has the field, else for another class. Empty: there is no such field.
+std::string commandForField(const DBASEFILEINFO& item, const std::string& assignment);
+
 // Hands the stored settings to the plug-in once more, which brings the item in line with them.
 void renewSettings(SERVERCONNECTION& server, const DBASEFILEINFO& item);
 
@@ -32,5 +38,9 @@ std::optional<USERGUI> offeredSettings(SERVERCONNECTION& server, const DBASEFILE
 
 // Runs a change of a media set-up, and tells which of its driver's options have changed with it.
 void changeMedia(SERVERCONNECTION& server, const DBASEFILEINFO& media, const std::function<void()>& change);
+
+// Many a page set-up has its paper's name. On a terminal the user reads when it prints on another one by now, so that
+// he doesn't change the wrong one.
+void tellOfOtherMedia(SERVERCONNECTION& server, const DBASEFILEINFO& media);
 
 int settings(SERVERCONNECTION& server, ARGUMENTS arguments);  // the command

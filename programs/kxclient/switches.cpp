@@ -1,6 +1,7 @@
 #include "programs/kxclient/switches.h"
 
 #include "kxlib/items/job.h"
+#include "kxlib/items/json.h"
 #include "kxlib/items/output.h"
 #include "kxlib/items/server.h"
 #include "kxlib/items/setup.h"
@@ -106,4 +107,13 @@ std::vector<SWITCHSTATE> switchesOf(unsigned storage_class, const QJsonObject& f
                           isInput(each) && number != 0 ? each.mask : 0});
     }
     return states;
+}
+
+bool hasField(unsigned storage_class, const std::string& name)
+{
+    std::string error;
+    const std::optional<PACKETITEM> usual = fromJson(storage_class, QJsonObject(), error, {});
+    const QJsonObject fields = usual ? toJson(*usual, {.all_fields = true}).toObject() : QJsonObject();
+    return fields.contains(QString::fromStdString(name)) ||
+           std::ranges::count(switchesOf(storage_class, fields), name, &SWITCHSTATE::name) > 0;
 }

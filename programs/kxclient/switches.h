@@ -14,3 +14,5 @@ struct SWITCHSTATE {
     unsigned input = 0;  // INPUT_ bits of the input that is switched on; 0: none is
 };
 std::vector<SWITCHSTATE> switchesOf(unsigned storage_class, const QJsonObject& fields);
+
+bool hasField(unsigned storage_class, const std::string& name);  // or a switch of that name

@@ -1,0 +1,12 @@
+#pragma once
+// What the numbers of a field count, for users who take inches for millimetres or times for per cent.
+
+#include <QJsonObject>
+#include <span>
+#include <string>
+
+std::string exampleFor(const std::string& field);  // "23.62 for 60 cm, in inches"; empty for a field that just counts
+
+// Tells on a terminal what fields of an item, which were just assigned as "FIELD=VALUE", mean now, and which of them
+// have no effect. `fields` are all fields of the item.
+void tellWhatFieldsMean(unsigned storage_class, const QJsonObject& fields, std::span<const std::string> assignments);
