@@ -77,6 +77,10 @@ TEST(Web, answersRequestsHoweverTheyArrive)
         {"out of the tree",
          {"GET /../../etc/kx.conf HTTP/1.1" + end, "GET /images/../../../etc/kx.conf HTTP/1.1" + end},
          {missing, missing}},
+        {"either name of the character set",
+         {"GET /api/jobstats.csv HTTP/1.1\r\nHost: a\r\nContent-Type: text/html; charset=utf8" + end,
+          "GET /api/jobstats.csv HTTP/1.1\r\nHost: a\r\nContent-Type: text/html; charset=UTF-8" + end},
+         {ok, ok}},
         {"escaped", {"GET /<script>alert(1)</script> HTTP/1.1" + end}, {missing}},
         {"errors of the interface",
          {"GET /api/jobstats.txt?<b> HTTP/1.1\r\nHost: <i>" + end, "GET /api/jobs HTTP/1.1\r\nHost: a" + end,
@@ -96,6 +100,10 @@ TEST(Web, answersRequestsHoweverTheyArrive)
                 EXPECT_EQ(answer.find(raw), answer.npos) << c.what;
         }
     }
+    TALK reader(shop.http_port);
+    reader.send("GET / HTTP/1.1\r\nConnection: TE, Close" + end);
+    EXPECT_TRUE(reader.answer().starts_with(ok));
+    EXPECT_TRUE(reader.ends(10s)) << "it reads until then";
     TALK form(shop.http_port);
     form.send("POST / HTTP/1.1\r\nContent-Length: 18" + end + "GET / HTTP/1.1" + end);
     EXPECT_EQ(form.answer(), "") << "what follows another method is no request";

@@ -38,6 +38,16 @@ std::string_view cut(std::string_view& text, const char* ends)
 
 void trimLeft(std::string_view& text) { text.remove_prefix(std::min(text.size(), text.find_first_not_of(" \t"))); }
 
+// Whether a field's value has that word, as in "TE, close".
+bool lists(std::string_view value, std::string_view word)
+{
+    while (!value.empty()) {
+        const std::string_view part = cut(value, ", \t");
+        if (part.size() == word.size() && beginsWithNoCase(part, word)) return true;
+    }
+    return false;
+}
+
 // Where the request ends that the text begins with: behind its empty line.
 std::size_t endOfRequest(std::string_view text)
 {
@@ -119,7 +129,7 @@ void HttpdPortProcessRequest(const std::shared_ptr<KXCONNECTION>& connection, co
         }
         if (!request) std::puts("failed to decode request");
         if (request && !sendAnswer(*connection, answerWithinLimits(*request, *connection), abort)) return;
-        if (!request) return connection->discardRest(abort);  // what follows may be its body
+        if (!request || request->closes) return connection->discardRest(abort);  // without a GET, its body may follow
         connection->letGo();
     }
 }
@@ -204,6 +214,7 @@ std::optional<HttpRequest> readHttpRequest(std::string_view text)
         trimLeft(line);
         if (name.size() == 4 && beginsWithNoCase(name, "Host")) request->host = line;
         if (name.size() == 12 && beginsWithNoCase(name, "Content-Type")) request->content_type = line;
+        if (name.size() == 10 && beginsWithNoCase(name, "Connection")) request->closes |= lists(line, "close");
     }
     return request;
 }

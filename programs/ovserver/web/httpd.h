@@ -12,6 +12,7 @@ int KXInitialiseHttpdPorts();  // 0, or -1. Its tasks end with the others
 struct HttpRequest {
     std::string path;
     std::optional<std::string> query, host, content_type;
+    bool closes = false;  // the connection is to end behind the answer, which some programs read until then
 };
 // The request that the text begins with, read up to its empty line. None: no line of it is a GET.
 std::optional<HttpRequest> readHttpRequest(std::string_view text);

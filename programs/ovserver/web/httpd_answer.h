@@ -19,7 +19,7 @@ struct OVWEBTAG {
 };
 const OVWEBTAG* findWebTag(std::string_view line);  // or null
 
-constexpr const char* html_type = "text/html; charset=utf8";
+constexpr const char* html_type = "text/html; charset=utf-8";
 // `fields`: further ones, each with its line end. A body that goes on has no length: it ends with the connection.
 HttpAnswer httpdAnswer(const std::string& status, const char* type, std::string body, const std::string& fields = {},
                        std::function<std::optional<std::string>()> more = {});

@@ -322,7 +322,8 @@ bool sameNoCase(std::string_view a, std::string_view b)
 
 HttpAnswer answerApiRequest(const HttpRequest& request)
 {
-    if (request.content_type && !sameNoCase(*request.content_type, "text/html; charset=utf8"))
+    const auto isOfType = [&](const char* type) { return sameNoCase(*request.content_type, type); };
+    if (request.content_type && !isOfType(html_type) && !isOfType("text/html; charset=utf8"))
         return apiError(request, 415, "Unsupported Media Type");
     const std::string_view path = request.path;
     if (!sameNoCase(path.substr(0, path_begin.size()), path_begin)) return apiError(request, 404, "Not Found");
