@@ -52,11 +52,18 @@ function prepare(part) {
   if (part.matches(".log")) newestFirst(part);
 }
 
+// What somebody marks to copy it stays for a minute. On a screen at the wall, a touch marks a word for ever.
+let marked = 0;
+document.addEventListener("selectionchange", () => marked = Date.now());
+const isMarking = () => !getSelection().isCollapsed && Date.now() - marked < 60000;
+
 let answered = new Date();
 async function refresh(part, number) {
-  if (document.hidden || !getSelection().isCollapsed) return;
+  if (document.hidden || isMarking()) return;
+  const limit = new AbortController();  // the screens at walls are often too old for AbortSignal.timeout
+  setTimeout(() => limit.abort(), 10000);
   try {
-    const answer = await fetch(location.href, {signal: AbortSignal.timeout(10000)});
+    const answer = await fetch(location.href, {signal: limit.signal});
     const page = new DOMParser().parseFromString(await answer.text(), "text/html");
     const fresh = page.querySelectorAll("[data-refresh]")[number];
     prepare(fresh);
