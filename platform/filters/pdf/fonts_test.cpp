@@ -133,6 +133,9 @@ TEST_F(PdfFilter, warnsOfReplacedFontsAndOfNothingElse)
         bool shows_text = false;
     } cases[] = {
         {written("Times-Bold"), "", true},
+        {written("TimesNewRomanPS-BoldItalicMT"), "", true},
+        {written("Arial,Bold"), "", true},
+        {written("ArialNarrow"), "The font ArialNarrow is not embedded; Helvetica-Narrow takes its place"},
         {pdf({{"/Resources<</Pattern<</P 3 0 R>>>>", "/Pattern cs /P scn 0 0 8 4 re f 0 0 8 4 re f"}},
              {stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 0 0]/XStep 0/YStep 0/Resources<<>>", "")}),
          "A pattern can't be drawn and is missing"},

@@ -223,7 +223,8 @@ void MESSAGES::takeFont(unsigned page, const std::string& taken, const std::stri
         return complain(page, LOG_LEVEL_ERROR,
                         name + ", and no other can take its place. Embed all fonts when you export the file");
     }
-    const bool expected = !damaged && (wanted == taken || isStandardFont(wanted));
+    const bool expected =
+        !damaged && (wanted == taken || isStandardFont(wanted) || (!composite && isAsWideAsStandardFont(wanted)));
     complain(page, expected ? LOG_LEVEL_DETAIL : LOG_LEVEL_WARNING, name + "; " + taken + " takes its place");
 }
 

@@ -11,3 +11,10 @@ inline bool isStandardFont(const std::string& name)
         "(Helvetica|Courier)(-Bold|-Oblique|-BoldOblique)?|Times-(Roman|Bold|Italic|BoldItalic)|Symbol|ZapfDingbats");
     return std::regex_match(name, standard);
 }
+
+// Its letters are as wide as those of a standard font, which takes its place on most pages that come from Windows.
+inline bool isAsWideAsStandardFont(const std::string& name)
+{
+    static const std::regex alike("(Arial|TimesNewRoman|CourierNew)(PS)?([-,](Bold|Italic|BoldItalic))?(MT)?");
+    return std::regex_match(name, alike);
+}
