@@ -109,6 +109,9 @@ int GHOSTSCRIPT::fail(unsigned page, const char* what)
         KXLOG(LOG_LEVEL_ERROR,
               "Ghostscript worked for %u seconds without output (ghostscript_time_limit in etc/kx.conf)",
               KXGetVariables()->ghostscript_time_limit);
+    else if (result == 128 + SIGKILL || result == 128 + SIGTERM)
+        KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended from outside, as the system does when this machine's memory is "
+                               "full. Release the job when there is less to do");
     else if (result > 128 && result < 128 + NSIG)
         KXLOG(LOG_LEVEL_ERROR, "Ghostscript was ended by signal %d", *result - 128);
     else if (result == EXIT_MEMORY_IS_FULL)
