@@ -290,7 +290,7 @@ TEST(Models, waitForABusyPrinterAndTellWhatIsWrongWithAnAddress)
         {"PRO-2000", "add it with its address"},
         {"PRO-2000 ipp://" + busy.scripted.address, "Printers aren't reached by ipp"},
         {"PRO-2000 " + other.scripted.address, "is no Canon imagePROGRAF PRO-2000; it calls itself PRO-4100"},
-        {"PRO-2000 " + off.address, "No printer answers at"},
+        {"PRO-2000 " + off.address, "refuses data on port 9100, as many printers do while they print"},
         {"SC-P9000 " + epson.address, "is no Epson SureColor SC-P9000; it calls itself EPSON SC-P9500"},
     };
     for (const auto& c : cases) {

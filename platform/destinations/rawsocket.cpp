@@ -216,13 +216,18 @@ int DestinationTest(const DESTINATION& destination, std::string& message)
 {
     const RAWADDRESS address = parseRawAddress(destination.address);
     const CONNECTION printer{KX_connect(address.host, address.port, SOCK_STREAM, 5s, threadpoolOwnAbortFlag())};
+    if (printer.socket < 0) {
+        const std::string port = std::to_string(address.port);
+        message = errno == ECONNREFUSED
+                      ? address.host + " refuses data on port " + port + ", as many printers do while they print."
+                      : "No printer answers at " + address.host + ", port " + port + ".";
+        return -1;
+    }
     if (KXLeadsBackHere(printer.socket)) {
         message = destination.address + " is an input of this server, and no printer.";
         return -1;
     }
-    if (printer.socket >= 0) return 0;
-    message = "No printer answers at " + address.host + ", port " + std::to_string(address.port) + ".";
-    return -1;
+    return 0;
 }
 
 std::optional<USERGUI> DestinationGetNewCustomData() { return USERGUI{.title = "Raw socket options"}; }
