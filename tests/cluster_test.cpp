@@ -647,7 +647,7 @@ TEST(Cluster, whatANodeHasMadeWaitsForRoomOnTheServer)
     disk.fill();
     EXPECT_TRUE(waitUntil([&] {
         return std::ranges::any_of(jobsIn(master, QUEUE_IMAGE),
-                                   [](const KXJOB& job) { return job.waits_for == "room on the disk"; });
+                                   [](const KXJOB& job) { return job.waits_for == "no room on the disk"; });
     }));
     std::filesystem::remove(disk.otherData());
     EXPECT_EQ(takePrints(master).size(), 3u);
@@ -667,7 +667,7 @@ TEST(Cluster, pagesWaitForRoomOnTheOnlyNode)
     disk.fill();
     const auto tellsWhy = [&] {
         return std::ranges::any_of(jobsIn(master, QUEUE_IMAGE), [](const KXJOB& job) {
-            return job.waits_for.starts_with("room on the disk of node");
+            return job.waits_for.starts_with("no room on the disk of node");
         });
     };
     EXPECT_TRUE(waitUntil(tellsWhy));

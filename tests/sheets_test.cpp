@@ -483,7 +483,7 @@ TEST_F(SheetServer, aSheetWaitsForRoomOnAFullDisk)
     ASSERT_TRUE(listed("nest", "one"));
     disk.fill();
     server.client("flush Raw");
-    ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_NEST).at(0).waits_for == "room on the disk"; }));
+    ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_NEST).at(0).waits_for == "no room on the disk"; }));
     EXPECT_EQ(jobsIn(server, QUEUE_NEST).at(0).status, JOBSTATUS_WAITING);
     fs::remove(disk.otherData());
     EXPECT_EQ(pictures(1, 8), TEXTS{"CCMM..../CCMM..../......../......../......../"});

@@ -15,7 +15,7 @@
 #include <functional>
 #include <string>
 
-inline constexpr const char* room_on_the_disk = "room on the disk";  // for KXJOB::waits_for
+inline constexpr const char* room_on_the_disk = "no room on the disk";  // for KXJOB::waits_for
 
 std::int64_t KXDiskReserve(const std::string& directory);  // bytes
 bool KXHasDiskOfPages(const std::string& directory);       // so that pages can give way to what arrives there

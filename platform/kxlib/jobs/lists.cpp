@@ -102,7 +102,8 @@ bool mustWaitForEarlierPage(unsigned id)
     return std::any_of(first, q.to_print.find(PAGEAGE(entry->row)), [&](const PAGEAGE& earlier) {
         const ENTRY& other = q.jobs.at(earlier.id);
         // That may need the room of a template's sheet, which can't give way to it as pages do.
-        const bool lacks_room = other.record && other.record->waits_for == room_on_the_disk;
+        const bool lacks_room =  // a job of an earlier version says it without the "no"
+            other.record && other.record->waits_for.ends_with("room on the disk");
         if (lacks_room && entry->row.received.empty()) return false;
         // While a document is being moved, its former printer takes no page from the middle.
         return other.row.queue != QUEUE_PRINT || other.row.printer == entry->row.printer;

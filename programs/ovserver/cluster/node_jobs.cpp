@@ -100,7 +100,7 @@ private:
 
     bool isRender() const { return job_.queue == QUEUE_RENDER; }
     const char* nodeName() const { return nodeNameOf(product_).c_str(); }
-    std::string roomOnNode() const { return "room on the disk of node " + nodeNameOf(product_); }
+    std::string roomOnNode() const { return "no room on the disk of node " + nodeNameOf(product_); }
 
     OUTCOME work()
     {
