@@ -353,7 +353,7 @@ TEST_F(Epson, aCalibrationCheckIsPrintedMeasuredJudgedAndLabelled)
 
     server.client("switch " + drifted.name + " on");
     server.client("switch " + drifted.name + " off");
-    EXPECT_THAT(server.client("jobs print"), HasSubstr("is switched off)")) << "by a user now";
+    EXPECT_THAT(server.client("jobs print"), HasSubstr("is switched off on this server)")) << "by a user now";
     server.client("cancel print");
     server.client("switch " + drifted.name + " on");
     data.set("epson-accel", R"({"final": ["0x800"]})");

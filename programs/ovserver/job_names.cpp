@@ -42,7 +42,7 @@ static std::string whyPrinterWaits(int printer_id)
     const auto printer = KXPeekDBFile<TYPE_PRINTER>(printer_id);
     const std::string name = "printer " + nameOfItem(printer_id);
     if (printer && !(printer->flags & PRINTER_ENABLED))
-        return name + " is switched off" +
+        return name + " is switched off on this server" +
                (printer->flags & PRINTER_FAILED_CHECK ? ", since its automatic calibration check has failed" : "");
     const PRINTERSTATUS status = getPrinterStatus(printer_id).value_or(PRINTERSTATUS());
     if (status.silent_since) return name + " hasn't answered since " + KX_ctime(status.silent_since);
