@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -54,6 +55,15 @@ std::string findInputFilter(KXJOB& job)
     return order.front();
 }
 
+// Whether a printer's driver has written it, in PJL, PCL, ESC/P or the like. Some put zeros in front.
+bool isForAPrinter(const std::string& path)
+{
+    std::string head(4096, '\0');
+    std::ifstream(path, std::ios::binary).read(head.data(), static_cast<std::streamsize>(head.size()));
+    const std::size_t first = head.find_first_not_of('\0');
+    return first != head.npos && head[first] == '\x1B';
+}
+
 std::string printableKinds()
 {
     std::string kinds;
@@ -82,8 +92,12 @@ void autodetect(KXJOB& job, const KXSTEPLOG& log)
         const std::optional<SYSTEMSETTINGS> settings = KXGetSystemSettings();
         if (settings && !(settings->options & SETTING_PLOT_UNDETECTED)) {
             KXLOG(LOG_LEVEL_WARNING, "Unknown job type job %s", job.name.c_str());
+            const std::string& path = receivedFile(job).path;
             std::error_code error;
-            if (std::filesystem::is_empty(receivedFile(job).path, error)) KXLOG(LOG_LEVEL_ERROR, "The file is empty");
+            if (std::filesystem::is_empty(path, error)) KXLOG(LOG_LEVEL_ERROR, "The file is empty");
+            else if (isForAPrinter(path))
+                KXLOG(LOG_LEVEL_ERROR, "The file is in the language of a printer, such as PCL or ESC/P. If it comes "
+                                       "from a print dialogue, choose a driver there that writes PostScript");
             else
                 KXLOG(LOG_LEVEL_ERROR, "The file is damaged or of a kind that can't be printed. These can: %s",
                       printableKinds().c_str());
