@@ -68,6 +68,14 @@ bool cancelled(const KXJOB& job) { return job.queue == QUEUE_DONE && job.percent
 // The server says what a waiting job lacks, and why a failed one has failed; empty for one that waits for its turn.
 std::string reasonOf(const KXJOB& job) { return job.waits_for.empty() ? "" : " (" + job.waits_for + ')'; }
 
+// What to look at in a print that came out.
+std::string warningOf(const KXJOB& job)
+{
+    if (!ended(job) || isOnSheet(job) || cancelled(job) || job.log.empty()) return "";
+    const std::string others = job.log.size() > 1 ? ", and " + std::to_string(job.log.size() - 1) + " more" : "";
+    return " (warning: " + job.log[0].text + others + ')';
+}
+
 const char* statusOf(const KXJOB& job)
 {
     constexpr const char* names[] = {"active", "waiting", "held", "failed", "waiting for media", "available"};
@@ -743,7 +751,7 @@ std::string jobLine(const KXJOB& job, const std::vector<DBASEFILEINFO>& printers
     printer.resize(widest, ' ');
     char text[80];
     std::snprintf(text, sizeof text, "%7u  %-10s %-9s %3u %%  ", job.id, nameOf(job.queue), statusOf(job), job.percent);
-    return text + plain(printer + "  " + job.name + reasonOf(job));
+    return text + plain(printer + "  " + job.name + reasonOf(job) + warningOf(job));
 }
 
 std::span<const CLIENTCOMMAND> jobCommands()
@@ -758,7 +766,8 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "    --test          FILE is one of the server's test prints; without one they are listed"},
         {"jobs", "[QUEUE]", "the jobs, in the order of their way", 0, 1, listJobs,
          "Queues: spool, autodetect, image, asset, render, nest, duplex, print, nested, duplexed, done.\n"
-         "A line holds number, queue, status, progress, printer and name, and why the job has failed or waits."},
+         "A line holds number, queue, status, progress, printer and name, and why the job has failed or waits.\n"
+         "Behind a finished one stands a warning about its print."},
         {"job", "NUMBER", "a job, and why it failed", 1, 2, showJob, "    --json          all that is known of it"},
         {"preview", "NUMBER FILE.png", "saves a picture of what is printed", 2, 2, savePreview},
         {"cancel", "NUMBER...|QUEUE", "ends jobs", 1, any_number, cancelJobs,

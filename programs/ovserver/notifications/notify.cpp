@@ -13,6 +13,7 @@
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
+#include "programs/ovserver/web/sqldb_jobstats.h"
 #include "shared/daemon/discovery.h"
 #include "shared/render/job/process.h"
 
@@ -136,6 +137,14 @@ std::string describe(const KXJOB& job)
            line("Pages", pages);
 }
 
+std::string linesOf(const std::vector<LOGMESSAGE>& messages)
+{
+    std::string lines;
+    for (const LOGMESSAGE& message : messages)
+        lines += KX_ctime(message.time) + ' ' + message.module + " [" + message.routine + "] " + message.text + '\n';
+    return lines;
+}
+
 // A sheet belongs to the owner of its first page. Those of the others are told, too.
 void tellOfJob(int event, const KXJOB& job, const std::string& subject, const std::string& body)
 {
@@ -200,17 +209,19 @@ void notifyJobFailed(const KXJOB& job)
     if (!notification_mode_enabled || failure == std::end(failures)) return;
     const std::string doing = failure->doing;
     std::string body = job.name + " has failed while " + doing + ".\n" + describe(job);
-    if (!job.log.empty()) body += "\nThe following errors were generated while processing the job\n";
-    for (const LOGMESSAGE& message : job.log)
-        body += KX_ctime(message.time) + ' ' + message.module + " [" + message.routine + "] " + message.text + '\n';
+    if (!job.log.empty())
+        body += "\nThe following errors were generated while processing the job\n" + linesOf(job.log);
     tellOfJob(failure->event, job, job.name + " has failed " + doing, body);
 }
 
 void notifyJobDone(const KXJOB& job)
 {
     if (!notification_mode_enabled || (job.queue != QUEUE_PRINT && job.queue != QUEUE_DONE)) return;
-    tellOfJob(NOTIFY_JOB_PRINTED, job, job.name + " has finished printing",
-              job.name + " has finished printing.\n" + describe(job));
+    std::string warnings = linesOf(job.log), body = job.name + " has finished printing.\n" + describe(job);
+    for (const auto& [id, page] : pagesOfSheet(job)) warnings += linesOf(page->log);
+    if (!warnings.empty())
+        body += "\nThe following warnings were generated while processing the job\n" + warnings;
+    tellOfJob(NOTIFY_JOB_PRINTED, job, job.name + " has finished printing", body);
 }
 
 void notifyMediaUse(KXKEYTO<TYPE_MEDIASETUP> media, double before, double after)

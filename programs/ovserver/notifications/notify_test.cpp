@@ -87,6 +87,7 @@ TEST_F(Notifications, reachThoseWhoAskedAndMay)
     notifyJobDone(job);
     const std::string done = mails(2);
     EXPECT_EQ(countOf(done, "has finished printing.\n"), 2u) << done;
+    EXPECT_EQ(countOf(done, "stage [run] Tinte fehlt für %s\n"), 2u) << "who prints by a hot folder sees no other\n" << done;
     EXPECT_EQ(countOf(done, "chief@example.com: "), 1u) << done;
 }
 
@@ -101,7 +102,11 @@ TEST_F(Notifications, areSentAgainWhereTheServerRefusesThemForTheMoment)
 
 TEST_F(Notifications, reachAllWhosePagesShareASheet)
 {
-    const KXJOB page{.ownership = OWNERSHIP{2, 2, 0744}, .name = "Card", .id = AllocateJobNo(), .queue = QUEUE_NESTED};
+    const KXJOB page{.ownership = OWNERSHIP{2, 2, 0744},
+                     .name = "Card",
+                     .id = AllocateJobNo(),
+                     .queue = QUEUE_NESTED,
+                     .log = {{.text = "Another font"}}};
     ASSERT_EQ(KXJobAddToQueue(page), 0);
     notifyJobDone({.ownership = OWNERSHIP{1, 1, 0744},
                    .name = "Poster and 1 more",
@@ -113,6 +118,7 @@ TEST_F(Notifications, reachAllWhosePagesShareASheet)
         EXPECT_EQ(countOf(text, name + std::string("@example.com: Poster and 1 more has finished printing\n")), 1u)
             << text;
     EXPECT_EQ(countOf(text, "\nPages: Card\n"), 3u) << text;
+    EXPECT_EQ(countOf(text, "Another font\n"), 3u) << text;
 }
 
 TEST_F(Notifications, tellOfMediaThatRunsLowOnce)
