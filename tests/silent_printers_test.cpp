@@ -323,6 +323,9 @@ TEST(SilentPrinters, keepOnlyThePageThatTheyHaveBegunWith)
     EXPECT_EQ(received(left), 0u);
     print("WithoutPaper", 6);
     EXPECT_TRUE(waitUntil([&] { return received(right) > 3; }));
+    const std::string stands = second.name + " has taken no data since ";
+    EXPECT_TRUE(waitUntil([&] { return server.client("jobs print").find(stands) != std::string::npos; }))
+        << "who finds it resting learns where to look: " << server.client("jobs print");
     has_paper = true;
     EXPECT_TRUE(waitUntil([&] { return received(left) > 1; })) << "it has paper again, and the other one much to do";
     most_of_right = 100;

@@ -62,9 +62,13 @@ void showProgress(const KXJOB& job, double part_of_copy = 0)
 class TRANSFER : public STANDSTILL {
 public:
     TRANSFER(int printer_id, const std::string& address, int socket, const KXJOB& job, std::uint64_t size)
-        : STANDSTILL(printer_id, address), socket_(socket), job_(job), size_(static_cast<double>(size))
+        : STANDSTILL(printer_id, address), printer_id_(printer_id), socket_(socket), job_(job),
+          size_(static_cast<double>(size))
     {
+        KXNoteDataTaken(printer_id);
     }
+    ~TRANSFER() { KXNoteSendingEnds(printer_id_); }
+    TRANSFER(const TRANSFER&) = delete;
 
     void add(ssize_t sent) { sent_ += sent; }
 
@@ -74,6 +78,7 @@ public:
         ::ioctl(socket_, SIOCOUTQ, &unconfirmed);
         if (const std::int64_t taken = sent_ - unconfirmed; std::exchange(taken_, taken) != taken) {
             end();
+            KXNoteDataTaken(printer_id_);
             showProgress(job_, static_cast<double>(taken) / size_);
         }
         return STANDSTILL::isFinal(answers());
@@ -89,7 +94,7 @@ private:
         return state.tcpi_probes + state.tcpi_retransmits < 2;  // unanswered in a row
     }
 
-    const int socket_;
+    const int printer_id_, socket_;
     const KXJOB& job_;
     const double size_;
     std::int64_t sent_ = 0, taken_ = 0;  // bytes

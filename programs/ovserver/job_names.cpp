@@ -46,8 +46,12 @@ static std::string whyPrinterWaits(int printer_id)
                (printer->flags & PRINTER_FAILED_CHECK ? ", since its automatic calibration check has failed" : "");
     const PRINTERSTATUS status = getPrinterStatus(printer_id).value_or(PRINTERSTATUS());
     if (status.silent_since) return name + " hasn't answered since " + KX_ctime(status.silent_since);
-    if (!isKnownNotToPrint(status)) return "";
-    return name + " says: " + (status.errors.empty() ? printerStateText(status) : status.errors[0].text);
+    if (isKnownNotToPrint(status))
+        return name + " says: " + (status.errors.empty() ? printerStateText(status) : status.errors[0].text);
+    const std::int64_t stands_since = status.state == PRINTERSTATE_UNKNOWN ? KXPrinterStandsSince(printer_id) : 0;
+    return stands_since ? name + " has taken no data since " + KX_ctime(stands_since) +
+                              ": see whether it is printing, or what it waits for"
+                        : "";
 }
 
 static std::string firstError(const KXJOB& job)

@@ -19,6 +19,10 @@ std::set<int> KXPrintersWithJobs();  // also deleted ones
 // What a delivery shows, which for many printers is all that there is to know.
 void KXNotePrinterInReach(int printer_id, bool in_reach);
 bool KXPrinterIsInReach(int printer_id);  // or nobody has tried
+void KXNoteDataTaken(int printer_id);     // when sending begins, and as it goes on
+void KXNoteSendingEnds(int printer_id);
+// When it last took data, if it is being sent some and has taken none for a minute; else 0.
+std::int64_t KXPrinterStandsSince(int printer_id);
 
 struct KXDOCUMENTJOBS {
     std::vector<unsigned> ids;     // that are active or waiting

@@ -5,8 +5,10 @@
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+#include "kxlib/threads/device_time.h"
 
 #include <algorithm>
+#include <ctime>
 #include <limits>
 #include <tuple>
 
@@ -137,6 +139,27 @@ bool KXPrinterIsInReach(int printer_id)
 {
     const std::lock_guard lock(q.mutex);
     return !q.out_of_reach.contains(printer_id);
+}
+
+void KXNoteDataTaken(int printer_id)
+{
+    const std::lock_guard lock(q.mutex);
+    q.taking[printer_id] = std::time(nullptr);
+}
+
+void KXNoteSendingEnds(int printer_id)
+{
+    const std::lock_guard lock(q.mutex);
+    q.taking.erase(printer_id);
+}
+
+std::int64_t KXPrinterStandsSince(int printer_id)
+{
+    const std::lock_guard lock(q.mutex);
+    const auto found = q.taking.find(printer_id);
+    const bool stands = found != q.taking.end() &&
+                        std::chrono::seconds(std::time(nullptr) - found->second) >= deviceTime(std::chrono::minutes(1));
+    return stands ? found->second : 0;
 }
 
 bool KXPrinterCanPrint(int printer_id) { return readinessOf(printer_id) == CAN_PRINT; }
