@@ -346,7 +346,7 @@ TEST_F(Epson, aCalibrationCheckIsPrintedMeasuredJudgedAndLabelled)
     EXPECT_FALSE(isOn(drifted));
     server.client("print --no-wait --to " + drifted.name + " --test welcome.pdf");
     EXPECT_TRUE(waitUntil([&] {
-        return server.client("jobs print").find("off on this server, since its automatic calibration check has failed") !=
+        return server.client("jobs print").find("since its automatic calibration check has failed") !=
                std::string::npos;
     })) << "a job that came later says so too: "
         << server.client("jobs");

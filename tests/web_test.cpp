@@ -234,12 +234,13 @@ TEST(Mail, tellsOfJobsAndMediaAndHoldsUpNothing)
     const std::filesystem::path page = write(shop, "page.ps", SHOP::small_page);
     printByIpp(shop, "anna", "Плакат 春\nBcc: x");
     shop.submit("Model", "Größe", page);
-    shop.submit("Model", "Letter", write(shop, "letter.prn", "\x1B%-12345X@PJL ENTER LANGUAGE=PCL\n\x1B" "E"));
+    shop.submit("Model", "Letter", write(shop, "letter.prn", "\x1B%-12345X@PJL ENTER LANGUAGE=PCL\n"));
     const std::string mails = post.take(4);
     for (
         const char* const text :
         {"chief@example.com: Плакат 春Bcc: x has failed autodetecting\nПлакат 春\nBcc: x has failed while autodetecting.\n",
-         "] Unknown job type job Плакат", "choose a driver there that writes PostScript\n", "chief@example.com: Größe has finished printing\n",
+         "] Unknown job type job Плакат", "choose a driver there that writes PostScript\n",
+         "chief@example.com: Größe has finished printing\n",
          "chief@example.com: Supplies for media Paper are at 38 percent\n"})
         EXPECT_EQ(countOf(mails, text), 1u) << text << " in\n" << mails;
 

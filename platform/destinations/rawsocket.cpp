@@ -70,7 +70,11 @@ public:
     ~TRANSFER() { KXNoteSendingEnds(printer_id_); }
     TRANSFER(const TRANSFER&) = delete;
 
-    void add(ssize_t sent) { sent_ += sent; }
+    void add(ssize_t sent)
+    {
+        sent_ += sent;
+        KXNoteDataTaken(printer_id_);
+    }
 
     bool isFinal()
     {

@@ -133,7 +133,8 @@ struct JOBQUEUE : LISTS {
     std::set<std::string> emptied;  // folders that hold a removed document again should the power fail
     std::set<int> passed_over;      // printers
     std::set<int> out_of_reach;     // printers to which the last delivery couldn't begin
-    std::map<int, std::int64_t> taking;  // printers that are sent data now, and when they last took some
+    // Printers that are sent data now, and when they last took some.
+    std::map<int, std::int64_t> taking;
 };
 extern JOBQUEUE& q;
 

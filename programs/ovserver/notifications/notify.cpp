@@ -209,8 +209,7 @@ void notifyJobFailed(const KXJOB& job)
     if (!notification_mode_enabled || failure == std::end(failures)) return;
     const std::string doing = failure->doing;
     std::string body = job.name + " has failed while " + doing + ".\n" + describe(job);
-    if (!job.log.empty())
-        body += "\nThe following errors were generated while processing the job\n" + linesOf(job.log);
+    if (!job.log.empty()) body += "\nThe following errors were generated while processing the job\n" + linesOf(job.log);
     tellOfJob(failure->event, job, job.name + " has failed " + doing, body);
 }
 
@@ -219,8 +218,7 @@ void notifyJobDone(const KXJOB& job)
     if (!notification_mode_enabled || (job.queue != QUEUE_PRINT && job.queue != QUEUE_DONE)) return;
     std::string warnings = linesOf(job.log), body = job.name + " has finished printing.\n" + describe(job);
     for (const auto& [id, page] : pagesOfSheet(job)) warnings += linesOf(page->log);
-    if (!warnings.empty())
-        body += "\nThe following warnings were generated while processing the job\n" + warnings;
+    if (!warnings.empty()) body += "\nThe following warnings were generated while processing the job\n" + warnings;
     tellOfJob(NOTIFY_JOB_PRINTED, job, job.name + " has finished printing", body);
 }
 

@@ -87,7 +87,7 @@ TEST_F(Notifications, reachThoseWhoAskedAndMay)
     notifyJobDone(job);
     const std::string done = mails(2);
     EXPECT_EQ(countOf(done, "has finished printing.\n"), 2u) << done;
-    EXPECT_EQ(countOf(done, "stage [run] Tinte fehlt für %s\n"), 2u) << "who prints by a hot folder sees no other\n" << done;
+    EXPECT_EQ(countOf(done, "stage [run] Tinte fehlt für %s\n"), 2u) << "hot folders tell no warnings\n" << done;
     EXPECT_EQ(countOf(done, "chief@example.com: "), 1u) << done;
 }
 

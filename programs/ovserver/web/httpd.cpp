@@ -129,7 +129,7 @@ void HttpdPortProcessRequest(const std::shared_ptr<KXCONNECTION>& connection, co
         }
         if (!request) std::puts("failed to decode request");
         if (request && !sendAnswer(*connection, answerWithinLimits(*request, *connection), abort)) return;
-        if (!request || request->closes) return connection->discardRest(abort);  // without a GET, its body may follow
+        if (!request || request->closes) return connection->discardRest(abort);  // the body of a POST may follow
         connection->letGo();
     }
 }
