@@ -126,7 +126,7 @@ TEST_F(Paper, aLogoLiesOnItsPageAndEndsWithTheSheet)
         double x, y;                 // on the page
         double from_left, from_top;  // its middle on the sheet
     } cases[] = {{"upright", false, 30, 20, 30 + width / 2, 20 + height / 2},
-                 {"turned by the sheet", true, 30, 20, WIDTH - 20 - height / 2, 30 + width / 2},
+                 {"turned by the sheet", true, 30, 20, 20 + height / 2, HEIGHT - 30 - width / 2},
                  {"half beyond the edge", false, WIDTH - width / 2, 20, WIDTH - width / 4, 20 + height / 2}};
     for (const PRINTERCASE& c : printers) {
         const ADDEDPRINTER printer(server, c.driver, c.choices);

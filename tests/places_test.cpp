@@ -21,7 +21,7 @@ struct PATCH {
 } constexpr patches[] = {{28, 29}, {52, 29}}, logo = {31, 69};
 const std::string upright = "<</PageSize[226.772 283.465]>>setpagedevice 72 25.4 div dup scale\n",
                   lying =
-                      "<</PageSize[283.465 226.772]>>setpagedevice 72 25.4 div dup scale 100 0 translate 90 rotate\n";
+                      "<</PageSize[283.465 226.772]>>setpagedevice 72 25.4 div dup scale 0 80 translate -90 rotate\n";
 const std::string page = "1 setlinewidth 18.5 18.5 43 63 rectstroke 0.6 0 0 0 setcmykcolor 21 64 14 14 rectfill\n"
                          "0 0.6 0 0 setcmykcolor 45 64 14 14 rectfill showpage\n";
 
@@ -92,7 +92,7 @@ public:
     // A sheet says how its page lies, a roll doesn't.
     std::string turned(const ENGINE& engine, const ADDEDPRINTER& printer)
     {
-        if (engine.corner.left == 0) server.client("set pagesetup " + printer.name + " rotation=90");
+        if (engine.corner.left == 0) server.client("set pagesetup " + printer.name + " rotation=270");
         send(server, printer, "lying.ps");
         const std::string file = printed(server);
         server.client("set pagesetup " + printer.name + " rotation=sheet");

@@ -64,7 +64,7 @@ int decodeLogo(std::istream& words, const std::string& path, OUTPUT& output)
         {inches(picture.width(), picture.dotsPerMeterX()), inches(picture.height(), picture.dotsPerMeterY())}, wanted);
     if (mirrored) picture = picture.mirrored(true, false);
     if (turned) {
-        picture = picture.transformed(QTransform().rotate(90));
+        picture = picture.transformed(QTransform().rotate(-90));
         std::swap(width, height);
     }
     const auto edge = [](double pixels) { return int(std::clamp(std::round(pixels), 1., 1e9)); };

@@ -59,18 +59,22 @@ int placeOf(double inches, double resolution)
     return int(std::clamp(std::round(inches * resolution), -FARTHEST, FARTHEST));
 }
 
+// Clockwise. On a sheet a lying page has its head at the left edge, where sheets are bound and punched.
+double quarterTurn(const CUTSHEET& sheet) { return sheet.isKnown() ? 270 : 90; }
+
 // Clockwise. A page without a rotation of its own lies as its sheet does. One that is turned as it fits also lies
 // upright on a roll.
 double turnOf(const PAGESETUP& pagesetup, const CUTSHEET& sheet, PICTURESIZE size)
 {
     const auto [width, height] = size;
     switch (rotationOf(pagesetup)) {
-    case ROTATION_NONE: return sheet.turns(width, height) ? 90 : 0;
+    case ROTATION_NONE: return sheet.turns(width, height) ? quarterTurn(sheet) : 0;
     case ROTATION_90: return 90;
     case ROTATION_180: return 180;
     case ROTATION_270: return 270;
     case ROTATION_FREE: return pagesetup.rotation_angle;
-    case ROTATION_AUTO: return (sheet.isKnown() ? sheet.turns(width, height) : isLying(width, height)) ? 90 : 0;
+    case ROTATION_AUTO:
+        return (sheet.isKnown() ? sheet.turns(width, height) : isLying(width, height)) ? quarterTurn(sheet) : 0;
     default: return 0;
     }
 }
@@ -127,7 +131,7 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     PICTURESIZE size{lines->format.width / printed_x, lines->height / printed_y};
     const bool fills_turned = isTurnedToFill(pagesetup, size);
     size = sizeToFill(pagesetup, size);
-    const double turn = fills_turned ? 90 : turnOf(pagesetup, list.sheet, size);
+    const double turn = fills_turned ? quarterTurn(list.sheet) : turnOf(pagesetup, list.sheet, size);
     const bool turns_itself = rotationOf(pagesetup) == ROTATION_NONE || rotationOf(pagesetup) == ROTATION_AUTO;
     item.turned_by_sheet = turns_itself && list.sheet.isKnown() && turn != 0;
     if (std::fmod(turn, 90) != 0) {  // needs pixels as wide as high
@@ -177,9 +181,9 @@ int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item, const DISPLAYITEM& page,
     };
     const bool turned = page.turned_by_sheet;
     item.x = place(list.sheet.across, list.x_resolution, page.width, item.width, turned ? logo.y : logo.x,
-                   turned || item.mirrored);
+                   !turned && item.mirrored);
     item.y = place(list.sheet.down, list.y_resolution, page.height, item.height, turned ? logo.x : logo.y,
-                   turned && item.mirrored);
+                   turned && !item.mirrored);
     item.source = std::move(source);
     return 0;
 }

@@ -34,7 +34,7 @@ struct DISPLAYITEM {
     RIPJOBPAGE page;
     int x = 0, y = 0;
     unsigned width = 0, height = 0, separation_type = SEP_NONE;
-    bool turned_by_sheet = false;  // clockwise by a quarter, without being told to
+    bool turned_by_sheet = false;  // anticlockwise by a quarter, without being told to
     std::shared_ptr<DISPLAYSOURCE> source;
 };
 

@@ -144,7 +144,7 @@ TEST(DisplayList, shapesAndPlacesAPage)
          0,
          0.3,
          0.6},
-        {"on an upright sheet", {"10 0", "11 1", "12 2"}, {}, 0, 1, 1, 0, 0, 0, 0, 0, 10, upright},
+        {"on an upright sheet", {"2 12", "1 11", "0 10"}, {}, 0, 1, 1, 0, 0, 0, 0, 0, 10, upright},
         {"on one that lies", {"0 1 2", "10 11 12"}, {}, rotation(ROTATION_AUTO), 1, 1, 0, 0, 0, 0, 0, 10, lying},
         {"scaled, between the margins", {"3 3 4 4", "8 8 9 9"}, {}, 0, 2, 2, 0, 0, 0, 0, 0, 10, with_margins},
         {"moved beyond the sheet", {"0 0 0 0", "0 0 0 0"}, {}, 0, 1, 1, 0.4, 0, 0, 0, 0, 10, with_margins},
@@ -555,16 +555,16 @@ TEST(DisplayList, putsALogoOnThePage)
     ASSERT_EQ(KXDisplayListInit(on_sheet, nullptr), 0);
     EXPECT_EQ(linesOf(on_sheet), (std::vector<std::string>{"1 2", "0 12"}));
 
-    // Turned by the sheet: 10 0 / 11 1 / 12 2, and the upper right corner of the page is the lower right one now.
+    // Turned by the sheet: 2 12 / 1 11 / 0 10, and the upper right corner of the page is the upper left one now.
     DISPLAYLIST turned{.x_resolution = 1, .y_resolution = 1, .sheet = {{2}, {3}}, .items = list.items};
     turned.items[1].pagesetup.logo->x = 2;
     turned.items[1].pagesetup.logo->y = 0;
     ASSERT_EQ(KXDisplayListInit(turned, nullptr), 0);
-    EXPECT_EQ(linesOf(turned), (std::vector<std::string>{"10 0", "11 1", "12 0"}));
+    EXPECT_EQ(linesOf(turned), (std::vector<std::string>{"0 12", "1 11", "0 10"}));
     turned.items[1].mirrored = true;  // its place counts from the other side of the page
     turned.items[1].pagesetup.logo->x = 0;
     ASSERT_EQ(KXDisplayListInit(turned, nullptr), 0);
-    EXPECT_EQ(linesOf(turned), (std::vector<std::string>{"10 0", "11 1", "12 0"}));
+    EXPECT_EQ(linesOf(turned), (std::vector<std::string>{"0 12", "1 11", "0 10"}));
 
     DISPLAYLIST alone{.x_resolution = 1, .y_resolution = 1};
     DISPLAYITEM& item = alone.items.emplace_back();

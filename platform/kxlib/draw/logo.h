@@ -15,7 +15,7 @@ struct LOGOPART {  // pixels of the page
 
 struct LOGOLOOK {
     bool mirrored = false;
-    bool turned = false;  // clockwise by a quarter, after it was mirrored
+    bool turned = false;  // anticlockwise by a quarter, after it was mirrored
     bool negative = false;
     bool is_on_film = false;  // of one ink of the page
 };
