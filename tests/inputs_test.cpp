@@ -121,21 +121,46 @@ TEST(Ipp, passesTheTestsOfIpptool)
     EXPECT_RUNS("cupstestppd " + write(shop.root / "got.ppd", TALK::bodyOf(browser.answer())));
 }
 
-TEST(Ipp, cupsLeavesTheCopiesOfATwoSidedDocumentToTheServer)
+TEST(Ipp, cupsKnowsThePrintersSheetAndLeavesCopiesOnBothSidesToTheServer)
 {
     SHOP shop;
     shop.client("addprinter Office WF-C869R");
-    shop.client("set pagesetup Office duplex=on");
-    TALK cups(shop.ipp_port);
-    cups.send("GET /printers/Office.ppd HTTP/1.1\r\n\r\n");
-    const std::string ppd = write(shop.root / "Office.ppd", TALK::bodyOf(cups.answer())),
-                      pages = write(shop.root / "pages.ps", "%!PS-Adobe-3.0\n%%Pages: 2\n%%Page: 1 1\nshowpage\n"
-                                                            "%%Page: 2 2\nshowpage\n%%EOF\n");
-    EXPECT_RUNS("cupstestppd " + ppd);
-    EXPECT_EQ(shell("/usr/sbin/cupsfilter -p " + ppd + " -m application/vnd.cups-postscript -n 2 -o collate=true " +
-                    pages + " 2>/dev/null | grep -c ^%%Page:")
-                  .output,
-              "2\n");
+    shop.client("settings media Office 'Sheet size=Letter'");
+    for (const char* const name : {"First", "Second"}) {
+        shop.client("copy pagesetup Office "s + name);
+        shop.client("set pagesetup "s + name + " duplex=on");
+    }
+    for (const auto& [pool, other] : {std::pair("Both", "Second"), std::pair("Mixed", "Office")})
+        shop.add<TYPE_PAGESETUPPOOL>(pool, {.inputs = INPUT_DROP_FOLDER1,
+                                            .members = {{.key = shop.find(TYPE_PAGESETUP, "First").key},
+                                                        {.key = shop.find(TYPE_PAGESETUP, other).key}}});
+    const std::string letter = KXShellWord(shop.root / "letter.pdf");
+    EXPECT_RUNS("gs -q -sDEVICE=pdfwrite -o " + letter + " -c '<</PageSize[612 792]>>setpagedevice showpage showpage'");
+    const struct {
+        const char *what, *printer, *size, *pages;  // of two copies
+    } cases[] = {
+        {"a roll", "Model", "595 x 842 pts (A4)\n", "4\n"},
+        {"a sheet", "Office", "612 x 792 pts (letter)\n", "4\n"},
+        {"both sides of it", "First", "612 x 792 pts (letter)\n", "2\n"},
+        {"a pool for both sides", "Both", "612 x 792 pts (letter)\n", "2\n"},
+        {"a pool with a printer for one side", "Mixed", "612 x 792 pts (letter)\n", "4\n"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        TALK cups(shop.ipp_port);
+        cups.send("GET /printers/"s + c.printer + ".ppd HTTP/1.1\r\n\r\n");
+        const std::string ppd = write(shop.root / "printer.ppd", TALK::bodyOf(cups.answer()));
+        EXPECT_RUNS("cupstestppd " + ppd);
+        const std::string filter = "/usr/sbin/cupsfilter -p " + ppd + " -n 2 -o collate=true " + letter;
+        EXPECT_EQ(shell(filter + " -m application/vnd.cups-postscript 2>/dev/null | grep -c ^%%Page:").output, c.pages);
+        EXPECT_EQ(shell(filter + " -m application/vnd.cups-pdf -o print-scaling=auto-fit 2>/dev/null | pdfinfo - | "
+                                 "sed -n 's/^Page size: *//p'")
+                      .output,
+                  c.size);
+    }
+    EXPECT_NE(shell("ipptool -tv " + ippUri(shop, "Office") + " get-printer-attributes.test")
+                  .output.find("{media-size={x-dimension=21590 y-dimension=27940}}"),
+              std::string::npos);
 }
 
 TEST(Ipp, cupsPrintsFilesAndStreams)

@@ -1,11 +1,11 @@
 #include "programs/ovserver/inputs/ipp.h"
 
+#include "kxlib/files/content.h"
 #include "kxlib/files/files.h"
 #include "kxlib/files/stream.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
 #include "kxlib/net/budget.h"
-#include "kxlib/store/setups.h"
 #include "kxlib/system/start.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/inputs/ipp_connection.h"
@@ -190,17 +190,14 @@ bool servePost(IPPCONNECTION& connection, const IPPHEAD& head)
 bool serveGet(const IPPCONNECTION& connection, const IPPHEAD& head)
 {
     if (!::strcasestr(head.path.c_str(), ".ppd")) return true;  // nothing else gets an answer
-    const KXFILE file = KX_fopen("lib/PPDs/unix/halvren.ppd", "rb");
-    if (!file) {
+    std::optional<std::string> ppd = KXReadFile("lib/PPDs/unix/halvren.ppd");
+    if (!ppd) {
         KXLOG(LOG_LEVEL_ERROR, "Failed to fetch PPD file");
         return false;
     }
+    fitPPDToInput(*ppd, getInputFromName(queueOf(head)).get());
     KXMEMBUF text;
-    text.appendFromFile(file.get(), 16 << 20);  // as far as it goes
-    // Else print queues send all copies as one document, and the second one begins on the back of the first.
-    const std::shared_ptr<const KXINPUT> input = getInputFromName(queueOf(head));
-    if (input && KXGetJobFlags2ForPagesetup(input->key) & JOB2_DUPLEX)
-        text.puts("*OpenUI *Collate: Boolean\n*DefaultCollate: True\n*Collate True: \"\"\n*CloseUI: *Collate\n");
+    text.puts(*ppd);
     return connection.reply("application/vnd.cups-ppd", text);
 }
 

@@ -1,8 +1,11 @@
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/inputs/ipp_printer.h"
 
+#include "kxlib/draw/picture_size.h"
 #include "kxlib/store/settings.h"
+#include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+#include "kxlib/system/units.h"
 #include "programs/ovserver/inputs/ipp.h"
 #include "programs/ovserver/inputs/zeroconf.h"
 #include "shared/daemon/discovery.h"
@@ -10,6 +13,9 @@
 #include <QByteArray>
 #include <algorithm>
 #include <climits>
+#include <cmath>
+#include <cstring>
+#include <sstream>
 
 namespace {
 
@@ -101,7 +107,46 @@ void describePrinter(ASKED& asked, const IPPREQUEST& request, const KXINPUT* inp
     asked.texts("device-uri", IPP_URI, {uri});
 }
 
-void describeJobs(ASKED& asked)
+// The page set-ups that print what an input takes: the members of a pool, or its own.
+std::vector<PAGESETUP> pagesetupsOf(const KXINPUT* input)
+{
+    std::vector<PAGESETUP> found;
+    const auto add = [&found](KXKEYTO<TYPE_PAGESETUP> key) {
+        if (auto pagesetup = KXGetDBFileUsingKey(key)) found.push_back(std::move(*pagesetup));
+    };
+    if (!input) return found;
+    if (const auto pool = KXGetDBFileUsingKey<TYPE_PAGESETUPPOOL>(input->key))
+        for (const PAGESETUPREF& member : pool->members) add(member.key);
+    else add(input->key);
+    return found;
+}
+
+// The cut sheet that they print on, upright; 0 on a roll. Of a pool, the first printer's counts.
+PICTURESIZE sheetOf(const std::vector<PAGESETUP>& pagesetups)
+{
+    const auto media = pagesetups.empty() ? std::nullopt : KXGetDBFileUsingKey(pagesetups.front().media_key);
+    if (!media) return {};
+    return {std::min(media->cut_sheet_width, media->cut_sheet_height),
+            std::max(media->cut_sheet_width, media->cut_sheet_height)};
+}
+
+// The name that the PPD has for a size. Empty: it doesn't list that.
+std::string nameInPPD(const std::string& ppd, PICTURESIZE size)
+{
+    constexpr std::string_view keyword = "*PaperDimension ";  // such as: *PaperDimension Letter/US Letter: "612 792"
+    std::istringstream lines(ppd);
+    for (std::string line; std::getline(lines, line);) {
+        if (!line.starts_with(keyword)) continue;
+        PICTURESIZE points;
+        std::istringstream(line.substr(line.find('"') + 1)) >> points.width >> points.height;
+        const auto same = [](double length, double inches) { return std::abs(length - inches * 72) < 2; };
+        if (same(points.width, size.width) && same(points.height, size.height))
+            return line.substr(keyword.size(), line.find_first_of("/:") - keyword.size());
+    }
+    return {};
+}
+
+void describeJobs(ASKED& asked, const KXINPUT* input)
 {
     constexpr int high_quality = 5, no_finishing = 3;
     asked.range("job-priority-supported", 1, 100);
@@ -110,7 +155,10 @@ void describeJobs(ASKED& asked)
     asked.numbers("print-quality-supported", IPP_ENUM, {high_quality});
     asked.numbers("finishings-supported", IPP_ENUM, {no_finishing});
     asked.texts("print-color-mode-supported", IPP_KEYWORD, {"color"});
-    asked.sheetSize("media-col-default", 21000, 29700);
+    const PICTURESIZE sheet = sheetOf(pagesetupsOf(input));
+    const auto size = [](double inches) { return static_cast<int>(std::lround(InchesToMillimetres(inches) * 100)); };
+    if (sheet.width > 0) asked.sheetSize("media-col-default", size(sheet.width), size(sheet.height));
+    else asked.sheetSize("media-col-default", 21000, 29700);
     asked.texts("media-supported", IPP_KEYWORD,
                 {"default", "iso-a4-white", "iso-a3-white", "na-letter-white", "na-legal-white", "auto-white",
                  "auto-fixed-size-white", "auto-synchro-white"});
@@ -124,5 +172,22 @@ void appendIPPPrinterGroup(IPPREPLY& reply, const IPPREQUEST& request, const KXI
     ASKED description(reply, request, "printer-description"), job_template(reply, request, "job-template");
     describeService(description);
     describePrinter(description, request, input);
-    describeJobs(job_template);
+    describeJobs(job_template, input);
+}
+
+void fitPPDToInput(std::string& ppd, const KXINPUT* input)
+{
+    const std::vector<PAGESETUP> pagesetups = pagesetupsOf(input);
+    // Print queues fit pages to the size that the PPD begins with.
+    if (const std::string name = nameInPPD(ppd, sheetOf(pagesetups)); !name.empty())
+        for (const char* const keyword :
+             {"*DefaultPageSize: ", "*DefaultPageRegion: ", "*DefaultImageableArea: ", "*DefaultPaperDimension: "})
+            if (const std::size_t at = ppd.find(keyword); at != ppd.npos) {
+                const std::size_t value = at + std::strlen(keyword);
+                ppd.replace(value, ppd.find_first_of("\r\n", value) - value, name);
+            }
+    // Else they send all copies as one document, and the second one begins on the back of the first.
+    const auto two_sided = [](const PAGESETUP& pagesetup) { return (pagesetup.job_flags2 & JOB2_DUPLEX) != 0; };
+    if (!pagesetups.empty() && std::ranges::all_of(pagesetups, two_sided))
+        ppd += "*OpenUI *Collate: Boolean\n*DefaultCollate: True\n*Collate True: \"\"\n*CloseUI: *Collate\n";
 }
