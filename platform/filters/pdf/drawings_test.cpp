@@ -130,28 +130,34 @@ TEST_F(PdfFilter, drawsLayersAsTheyPrintAndFieldsAsTheyAreFilled)
          {std::pair(0u, true), {1u, false}, {2u, false}, {3u, true}, {4u, true}, {5u, false}, {6u, true}, {7u, false}})
         EXPECT_EQ(pages[0].at(x, 0).values[3], seen ? 255u : 0u) << x;
 
+    constexpr const char* earlier = "BT 3 Tr /F 4 Tf (m) Tj ET";  // value, which can't be seen
     const struct {
         const char *value, *warning;
         bool printed;
-        const char *font = "ZapfDingbats", *look = "/Tx BMC EMC";
+        const char *font = "ZapfDingbats", *look = "/Tx BMC EMC", *fonts_of_form = "/F 5 0 R", *kind = "/Tx";
     } fields[] = {{"(n)", "", true},
                   {"<FEFF006E>", "", true},
                   {"<FEFF65E5>", "Form fields whose text", false},
-                  {"(n)", "", true, "ZapfDingbats", "BT 3 Tr /F 4 Tf (m) Tj ET"},  // an earlier value
+                  {"(n)", "", true, "ZapfDingbats", earlier},
+                  {"(n)", "", true, "ZapfDingbats", earlier, "/F 6 0 R"},
+                  {"(n)", "", true, "ZapfDingbats", earlier, "/F 5 0 R", "/Ch/Ff 131072"},
+                  {"<FEFF00E4>", "", true, "Helvetica", "/Tx BMC EMC", ""},
+                  {"<FEFF00E4>", "The font Sans", true, "Sans/Encoding/WinAnsiEncoding/FontDescriptor 7 0 R"},
                   {"<FEFF20AC>", "", true, "Helvetica"},
                   {"<FEFF20AC>", "", true, "Helvetica/Encoding/WinAnsiEncoding"},
                   {"<FEFF00E4>", "", false, "Helvetica/Encoding/MacRomanEncoding", "BT 3 Tr /F 4 Tf <8A> Tj ET"}};
     unsigned number = 4000;
     for (const auto& field : fields) {
         const KXLOGJOB log(++number);
-        std::string form =
-            pdf({{"/Annots[4 0 R]", ""}},
-                {stream("/Subtype/Form/BBox[0 0 8 4]/Resources<</Font<</F 5 0 R>>>>", field.look),
-                 "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/F 4/Rect[0 0 8 4]/DA(/F 4 Tf 0 g)/AP<</N 3 0 R>>/V" +
-                     std::string(field.value) + ">>",
-                 "<</Type/Font/Subtype/Type1/BaseFont/" + std::string(field.font) + ">>"});
+        const std::string font = "<</Type/Font/Subtype/Type1/BaseFont/" + std::string(field.font) + ">>";
+        std::string form = pdf({{"/Annots[4 0 R]", ""}},
+                               {stream("/Subtype/Form/BBox[0 0 8 4]/Resources<</Font<</F 5 0 R>>>>", field.look),
+                                "<</Type/Annot/Subtype/Widget/T(a)/F 4/Rect[0 0 8 4]/DA(/F 4 Tf 0 g)/AP<</N 3 0 R>>/V" +
+                                    std::string(field.value) + "/FT" + field.kind + ">>",
+                                font, font, "<</Type/FontDescriptor/FontName/Sans/Flags 4>>"});
         form.replace(form.find("/Catalog"), 8,
-                     "/Catalog/AcroForm<</NeedAppearances true/Fields[4 0 R]/DR<</Font<</F 5 0 R>>>>>>");
+                     "/Catalog/AcroForm<</NeedAppearances true/Fields[4 0 R]/DR<</Font<<" +
+                         std::string(field.fonts_of_form) + ">>>>>>");
         pages.clear();
         ASSERT_EQ(draw(form, pages, 720, 720), 1);
         unsigned ink = 0;

@@ -61,8 +61,8 @@ QPDFObjectHandle fontIn(QPDFObjectHandle resources, const std::string& name)
 // that lacks some of the letters, or takes several bytes for each.
 std::optional<std::string> encoded(const std::string& text, QPDFObjectHandle font)
 {
-    if (font.isDictionary() && font.getKey("/Subtype").isNameAndEquals("/Type0")) return std::nullopt;
-    const bool has_own_encoding = !font.isDictionary() || font.getKey("/Encoding").isDictionary();
+    if (font.getKey("/Subtype").isNameAndEquals("/Type0")) return std::nullopt;
+    const bool has_own_encoding = font.getKey("/Encoding").isDictionary();
     std::string bytes;
     if (has_own_encoding ? QUtil::utf8_to_pdf_doc(text, bytes) : QUtil::utf8_to_win_ansi(text, bytes)) return bytes;
     return std::nullopt;
@@ -86,6 +86,47 @@ std::string commonSigns(std::string text)
     return text;
 }
 
+bool isEmbedded(QPDFObjectHandle font)
+{
+    QPDFObjectHandle descriptor = font.getKey("/FontDescriptor");
+    return descriptor.isDictionary() &&
+           (descriptor.hasKey("/FontFile") || descriptor.hasKey("/FontFile2") || descriptor.hasKey("/FontFile3"));
+}
+
+// Some programs leave fonts out of the form that its fields ask for. What Ghostscript takes for them lacks umlauts. One
+// that is embedded for the present look may lack letters, too.
+QPDFObjectHandle fontOf(QPDFObjectHandle form, QPDFObjectHandle look, const std::string& name)
+{
+    QPDFObjectHandle font = fontIn(form.getKey("/DR"), name);
+    if (font.isDictionary()) return font;
+    if (look.isStream()) font = fontIn(look.getDict().getKey("/Resources"), name);
+    return font.isDictionary() && !isEmbedded(font)
+               ? font
+               : QPDFObjectHandle::parse("<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>");
+}
+
+void addFont(QPDFObjectHandle form, const std::string& name, QPDFObjectHandle font)
+{
+    if (!name.starts_with('/') || fontIn(form.getKey("/DR"), name).isDictionary()) return;
+    const auto dictionaryIn = [](QPDFObjectHandle parent, const char* key) {
+        if (!parent.getKey(key).isDictionary()) parent.replaceKey(key, QPDFObjectHandle::newDictionary());
+        return parent.getKey(key);
+    };
+    dictionaryIn(dictionaryIn(form, "/DR"), "/Font").replaceKey(name, font);
+}
+
+// Without it Müller would be M ller.
+void tellEncoding(QPDFObjectHandle font)
+{
+    if (!font.hasKey("/Encoding")) return font.replaceKey("/Encoding", QPDFObjectHandle::newName("/WinAnsiEncoding"));
+    QPDFObjectHandle descriptor = font.getKey("/FontDescriptor");
+    if (!descriptor.isDictionary() || isEmbedded(font)) return;
+    // Lists of LibreOffice name an encoding, and a font with signs of its own, for which that wouldn't count.
+    constexpr long long own_signs = 1 << 2, latin_letters = 1 << 5;
+    const long long flags = numberOf(descriptor, "/Flags");
+    descriptor.replaceKey("/Flags", QPDFObjectHandle::newInteger((flags & ~own_signs) | latin_letters));
+}
+
 // Whether the look is that of an empty field, or of another value, which can be told only in the same font.
 bool isOutdated(QPDFObjectHandle look, const std::optional<std::string>& value, const std::string& font_name,
                 QPDFObjectHandle font)
@@ -99,7 +140,7 @@ bool isOutdated(QPDFObjectHandle look, const std::optional<std::string>& value, 
     }
     return std::ranges::all_of(strings.all, [](unsigned char c) { return std::isspace(c); }) ||
            (value && commonSigns(strings.all) != commonSigns(*value) &&
-            fontIn(look.getDict().getKey("/Resources"), font_name).isSameObjectAs(font));
+            fontIn(look.getDict().getKey("/Resources"), font_name).unparseResolved() == font.unparseResolved());
 }
 
 }  // namespace
@@ -115,20 +156,20 @@ USES EMPTYFIELDS::annotation(QPDFObjectHandle annotation)
     if (!reader_draws_ && annotation.hasKey("/AP")) return 0;
     std::string text = textOf(annotation);
     if (text.empty()) return 0;
-    constexpr long long several_lines = 1 << 12, password = 1 << 13, cells = 1 << 24, right = 2;
+    constexpr long long several_lines = 1 << 12, password = 1 << 13, folded_list = 1 << 17, cells = 1 << 24, right = 2;
     const long long flags = numberOf(annotation, "/Ff");
     const auto begins_letter = [](char byte) { return (byte & 0xC0) != 0x80; };  // in UTF-8
     if (flags & password) text.assign(std::size_t(std::ranges::count_if(text, begins_letter)), '*');
     QPDFObjectHandle instructions = inherited(annotation, "/DA");
     const std::string font_name = nameOfFont(instructions.isNull() ? form_.getKey("/DA") : instructions);
-    QPDFObjectHandle font = fontIn(form_.getKey("/DR"), font_name);
-    const std::optional<std::string> value = encoded(text, font);
-
     QPDFObjectHandle looks = annotation.getKey("/AP"), look = looks.isDictionary() ? looks.getKey("/N") : looks;
-    const bool is_shown_as_it_is = inherited(annotation, "/FT").isNameAndEquals("/Tx") && !(flags & several_lines) &&
+    QPDFObjectHandle font = fontOf(form_, look, font_name);
+    const std::optional<std::string> value = encoded(text, font);
+    const bool is_text = inherited(annotation, "/FT").isNameAndEquals("/Tx");
+    const bool is_shown_as_it_is = (is_text ? !(flags & several_lines) : (flags & folded_list) != 0) &&
                                    inherited(annotation, "/AA").isNull();  // no script gives it another form
     if (!isOutdated(look, is_shown_as_it_is ? value : std::nullopt, font_name, font)) return 0;
-    if (value) fields_.push_back({annotation, font, *value});
+    if (value) fields_.push_back({annotation, font, font_name, *value});
     else ++lost;
     return (flags & several_lines ? FIELD_OF_LINES : 0) |
            (flags & cells || numberOf(annotation, "/Q") == right ? FIELD_WITH_PLACES : 0);
@@ -139,8 +180,8 @@ bool EMPTYFIELDS::change()
     for (FIELD& field : fields_) {
         field.annotation.replaceKey("/V", QPDFObjectHandle::newString(field.value));
         field.annotation.removeKey("/AP");
-        if (field.font.isDictionary() && !field.font.hasKey("/Encoding"))  // Müller would be M ller
-            field.font.replaceKey("/Encoding", QPDFObjectHandle::newName("/WinAnsiEncoding"));
+        addFont(form_, field.font_name, field.font);
+        tellEncoding(field.font);
     }
     return !fields_.empty();
 }

@@ -15,7 +15,7 @@ public:
 private:
     struct FIELD {
         QPDFObjectHandle annotation, font;
-        std::string value;  // in the font's encoding
+        std::string font_name, value;  // the value in the font's encoding
     };
     QPDFObjectHandle form_;
     bool reader_draws_ = false;  // the document asks for it
