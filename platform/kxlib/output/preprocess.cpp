@@ -36,6 +36,35 @@ bool isBlankPlate(const OVIMG& image, unsigned plate, bool negative)
     return true;
 }
 
+// Whether a plate has ink somewhere in the line that isn't the same on all plates.
+static bool hasInkOfItsOwn(const SCANLINEBUF& line, unsigned plate, std::size_t plates, bool negative)
+{
+    const std::size_t plane_bytes = line.bytes_per_plane_line();
+    const std::uint8_t *const inks = line.plane(plate), blank = negative ? 0xFF : 0;
+    std::uint8_t found = 0;
+    for (unsigned other = 0; other < plates && !found; ++other) {
+        const std::uint8_t* const others = line.plane(other);
+        for (std::size_t x = 0; x < plane_bytes; ++x) found |= (inks[x] != blank) & (inks[x] != others[x]);
+    }
+    return found;
+}
+
+// Register marks stand on all plates with the same tone. A plate that has nothing else is for an ink that isn't used.
+static std::vector<bool> platesWithMoreThanMarks(OVIMG& image, std::size_t plates, bool negative)
+{
+    const auto line = scanlinebufAlloc(OVIMG_Format(OVIMG_Header(image)));
+    std::vector<bool> more(plates, line->channels < plates);
+    for (unsigned y = 0; y < OVIMG_Header(image).height; ++y) {
+        std::vector<unsigned> open;
+        for (unsigned plate = 0; plate < plates; ++plate)
+            if (!more[plate] && !OVIMG_PlaneIsBlank(image, plate, y, negative)) open.push_back(plate);
+        if (open.empty()) continue;
+        if (OVIMG_ReadScanlineSB(image, *line, y) != 0) return std::vector<bool>(plates, true);
+        for (const unsigned plate : open) more[plate] = hasInkOfItsOwn(*line, plate, plates, negative);
+    }
+    return more;
+}
+
 // Where a film holds nothing but the logo, it is printed all the same. Sheets of templates have none.
 static std::vector<bool> planesOfLogo(const KXJOB& job, const PAGESETUP& pagesetup,
                                       const std::vector<CMYKCOLOUR>& colours, const ABORTFLAG& abort)
@@ -82,11 +111,15 @@ std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& j
         header.colours = {colours[plane]};
         return !file.path.empty() && OVIMG_CopyPlanes(imaged_page, file.path, {plane}, header) == 0;
     };
-    const std::vector<bool> of_logo = planesOfLogo(job, pagesetup, colours, abort);
+    const bool negative = page->flags & PAGEFLAG_NEGATIVE;
+    const std::vector<bool> of_logo = planesOfLogo(job, pagesetup, colours, abort),
+                            of_artwork = platesWithMoreThanMarks(*image, colours.size(), negative);
+    const bool all_alike = !std::ranges::count(of_artwork, true);
     bool good = true;
     for (unsigned plane = 0; good && !abort && plane < colours.size(); ++plane) {
         progress(job, plane * 100.0 / static_cast<double>(colours.size()));
-        if (of_logo[plane] || !isBlankPlate(*image, plane, page->flags & PAGEFLAG_NEGATIVE)) good = add(plane);
+        if (of_logo[plane] || of_artwork[plane] || (all_alike && !isBlankPlate(*image, plane, negative)))
+            good = add(plane);
     }
     if (good && !abort && files.empty()) good = add(0);
     if (good && !abort) return files;

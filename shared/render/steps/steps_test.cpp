@@ -380,6 +380,8 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
         unsigned look;
     } others[] = {
         {"negative", "200 100 margins\n", OPTION1_NEGATIVE},
+        {"register marks", "200 100 margins marks\n", 0},
+        {"negative marks", "200 100 margins marks\n", OPTION1_NEGATIVE},
         {"clear", "200 100 margins alpha\n", 0},
         {"clear negative", "200 100 margins alpha\n", OPTION1_NEGATIVE},
     };
@@ -392,6 +394,11 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
         EXPECT_EQ(jobs(QUEUE_RENDER).size(), films) << c.name << ": no films for the other inks";
         films += 2;
     }
+
+    ASSERT_EQ(image(document("marks alone", "200 100 blank marks\n")), 0);
+    KXJOB marks = *KXJobGetGenericQueue(QUEUE_RENDER).back();
+    EXPECT_EQ(render(marks, abort), 0);
+    EXPECT_TRUE(jobs(QUEUE_RENDER).back().starts_with("marks alone (Black)")) << "all plates are alike";
 
     std::filesystem::create_directories("lib/logos");
     std::ofstream("lib/logos/black.ppm") << "P3 1 1 255 0 0 0";

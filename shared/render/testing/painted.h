@@ -27,6 +27,8 @@ struct PAINTEDPAGE {
         if (has("margins") || has("blank")) {  // 30 pixels left, 40 right, 10 lines above, 20 below
             scanlinebufClear(line);
             if (line.flags) std::fill_n(line.plane(0), 30, 255);  // ink that is clear
+            if (has("marks") && y == 5)
+                for (unsigned ink = 0; ink < scanlinebufColours(line); ++ink) line.plane(ink)[100] = 255;
             if (has("margins") && y >= 10 && y < height - 20) {
                 line.plane(1)[30] = line.plane(2)[width - 41] = 1;
                 if (line.flags) line.plane(4)[30] = line.plane(4)[width - 41] = 255;
