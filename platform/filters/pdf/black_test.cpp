@@ -125,6 +125,56 @@ TEST_F(PdfFilter, printsBlackOfOtherColourSpaces)
     }
 }
 
+// Else solid black would be dotted, and need four films. Where it may lie beside the black of a photograph or gradient,
+// it has the same inks.
+TEST_F(PdfFilter, givesBlackDrawingsOneFilm)
+{
+    std::ifstream file("/usr/share/color/icc/ghostscript/srgb.icc", std::ios::binary);
+    const std::string rgb_profile{std::istreambuf_iterator<char>(file), {}};
+    const std::string black = "0 0 0 rg 0 0 0 RG 0 0 2 4 re f 2 w 4 0 m 4 4 l S ",
+                      spot = "/ColorSpace<</S[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>",
+                      shades = "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0]/C1[1 0 0]>>",
+                      picture = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace";
+    const struct {
+        const char* what;
+        PAGE page;
+        bool solid;
+    } cases[] = {
+        {"alone", {"", black}, true},
+        {"by a profile",
+         {"/Resources<</ColorSpace<</I[/ICCBased 5 0 R]>>>>",
+          "/I cs /I CS 0 0 0 sc 0 0 0 SC 0 0 2 4 re f 2 w 4 0 m 4 4 l S"},
+         true},
+        {"beside a spot colour", {"/Resources<<" + spot + ">>", black + "/S cs 1 scn 7 0 1 1 re f"}, true},
+        {"where colours blend",
+         {"/Resources<</ExtGState<</H<</ca 0.5>>>>>>", black + "/H gs 1 0 0 rg 7 0 1 1 re f"},
+         true},
+        {"behind a grey picture",
+         {"/Resources<</XObject<</P 3 0 R>>/ColorSpace<</I[/ICCBased 5 0 R]>>>>",
+          "1 0 0 rg 7 0 1 1 re f q 1 0 0 1 7 1 cm /P Do Q /I cs /I CS 0 0 0 sc 0 0 0 SC 0 0 2 4 re f 2 w 4 0 m 4 4 l S"},
+         true},
+        {"beside a photograph", {"/Resources<</XObject<</P 4 0 R>>>>", black}, false},
+        {"beside a gradient",
+         {"/Resources<</Shading<</G<</ShadingType 2/ColorSpace/DeviceRGB/Coords[6 0 8 0]/Function" + shades + ">>>>>>",
+          black},
+         false},
+    };
+    std::vector<PAGE> document;
+    for (const auto& c : cases) document.push_back(c.page);
+    pagesetup.options2 |= OPTION2_SCREENPRINT;
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf(document, {stream(picture + "/DeviceGray", std::string(1, '\0')),
+                                  stream(picture + "/DeviceRGB", std::string(3, '\0')), stream("/N 3", rgb_profile)}),
+                   pages),
+              1);
+    for (std::size_t i = 0; i < std::size(cases); ++i)
+        for (const unsigned x : {1u, 4u}) {
+            PIXEL inks = pages.at(i).at(x, 1);
+            inks.values.resize(4);
+            EXPECT_EQ(inks == (PIXEL{{0, 0, 0, 255}}), cases[i].solid) << cases[i].what << ": " << inks;
+        }
+}
+
 // What was blacked out can't be read. A black page stays even between dark photographs, and so does a grey one on it.
 TEST_F(PdfFilter, hidesBlackTextOnBlackAreas)
 {

@@ -96,11 +96,13 @@ std::vector<std::string> preparation(const DRAWING& drawing)
     } else if (drawing.bits == 16 && !drawing.blends_light) parts.push_back(announce_pages);
     if (drawing.covers_edges) parts.push_back(cover_edges);
     if (!isForAScreen(drawing)) parts.push_back(keep_black_text);
+    if (!isForAScreen(drawing) && drawing.black_drawings) parts.push_back(keep_black_drawings);
     if (!isForAScreen(drawing) || drawing.blends_light) parts.push_back(tell_pictures);
     if (drawing.blends_light && newer_reader) parts.push_back(take_all_for_blending);
     if (older_reader)
-        parts.insert(parts.end(), {box_missing_characters, tellTextFromAreas(drawing.blends_light), prepare_areas,
-                                   tell_what_blends, tell_pictures_that_blend, around_each_picture});
+        parts.insert(parts.end(),
+                     {box_missing_characters, tellTextFromAreas(drawing.blends_light, drawing.black_drawings),
+                      prepare_areas, tell_what_blends, tell_pictures_that_blend, around_each_picture});
     if (newer_reader) parts.insert(parts.end(), {warn_at_once, end_font_name});
     if (drawing.tells_copies) {
         parts.push_back(tell_copies);

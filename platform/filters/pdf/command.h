@@ -27,8 +27,9 @@ struct DRAWING {
     bool spots = false;                    // a plate for each spot colour
     unsigned most_spots = 60;              // in a document; further ones are drawn in the colour that it has for them
     std::vector<std::string> only_plates;  // of these spot colours, used or not; none: of those that the page uses
-    bool rgb = false;           // pages without such plates are drawn in the RGB profile, not in the press profile
-    bool blends_light = false;  // these pages are drawn so for any printer, then converted (light_to_inks.h)
+    bool rgb = false;             // pages without such plates are drawn in the RGB profile, not in the press profile
+    bool blends_light = false;    // these pages are drawn so for any printer, then converted (light_to_inks.h)
+    bool black_drawings = false;  // full black of areas and lines is black ink alone, as that of text
     bool black_ink_is_black = false;  // of pages that stay light; else it is as light as in the press profile
     unsigned bits = 8;
     double x_resolution = 0, y_resolution = 0;

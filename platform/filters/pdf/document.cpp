@@ -24,7 +24,7 @@ void understand(PDFDOCUMENT& document, const std::string& line)
     if (word == "page") {
         PDFPAGE& page = document.pages.emplace_back();
         words >> page.spots >> page.mixtures >> page.incomplete >> page.newer_reader >> page.blends_light >>
-            page.width >> page.height;
+            page.tones >> page.width >> page.height;
     }
     std::array<double, 3> lab{};
     if (word == "spot") words >> lab[0] >> lab[1] >> lab[2];

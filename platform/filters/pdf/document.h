@@ -18,6 +18,7 @@ struct PDFPAGE {
     bool incomplete = false;       // names a gradient or picture that can't be drawn
     bool newer_reader = false;     // of Ghostscript, draws it better
     bool blends_light = false;     // its half transparent colours are those of a screen
+    bool tones = false;            // has photographs or gradients
     double width = 0, height = 0;  // inches, as it will be drawn
 };
 

@@ -90,6 +90,7 @@ struct READER {
     std::unique_ptr<PDFINSPECTION> inspection;           // null: as with pages
     unsigned page = 0, lines_left = 0;                   // that is being delivered
     unsigned promised = 0;                               // pages that PostScript without its end must have to be whole
+    bool makes_films = false;  // of each ink; there black is solid where it has no photograph to match
     const ABORTFLAG* abort = nullptr;
 
     // 0 a page, 1 no further one, -1 a failure after logging.
@@ -100,7 +101,7 @@ struct READER {
 
 private:
     // Pages of one kind have one process, and kinds may take turns: those that are ahead wait at their pipes.
-    using KIND = std::array<bool, 4>;
+    using KIND = std::array<bool, 5>;
     std::map<KIND, std::unique_ptr<GHOSTSCRIPT>> drawers_;
     GHOSTSCRIPT* drawer_ = nullptr;  // of the page that is being delivered
 
@@ -109,7 +110,8 @@ private:
     {
         if (pages.empty()) return {};
         const PDFPAGE& page = pages[number - 1];
-        return {page.spots, page.spots && page.mixtures, page.newer_reader, page.blends_light};
+        return {page.spots, page.spots && page.mixtures, page.newer_reader, page.blends_light,
+                makes_films && !page.tones};
     }
     DRAWING drawingFor(KIND kind) const;
 };
@@ -121,10 +123,11 @@ DRAWING READER::drawingFor(KIND kind) const
     run.first = next;
     run.last = last;
     if (pages.empty()) return run;
-    const auto [has_plates, has_mixtures, newer_reader, blends_light] = kind;
+    const auto [has_plates, has_mixtures, newer_reader, blends_light, black_drawings] = kind;
     run.spots = has_plates;
     run.most_spots = std::min(run.most_spots, unsigned(spots.size()));
     run.blends_light = blends_light;
+    run.black_drawings = black_drawings;
     if (newer_reader) run.reader = NEWER_READER;
     if (has_mixtures)
         for (const auto& [name, lab] : spots) run.only_plates.push_back(name);
@@ -273,6 +276,7 @@ READER* openReader(KXJOB& job, PAGESETUP& pagesetup, InputFilterObject& object, 
     }
     DRAWING& drawing = reader->drawing;
     reader->abort = object.abort;
+    reader->makes_films = pagesetup.options2 & OPTION2_SCREENPRINT;
     drawing.directory = reader->directory.path();
     drawing.x_resolution = x_resolution;
     drawing.y_resolution = y_resolution;

@@ -54,7 +54,7 @@ std::unique_ptr<GHOSTSCRIPT> GHOSTSCRIPT::start(const DRAWING& drawing, const AB
                                         drawing.x_resolution, drawing.y_resolution);
     if (!drawing.blends_light) return drawer;
     drawer->to_inks_ = LIGHTTOINKS::make(rgb_profile, press_profile, drawing.intent, drawing.black_point, drawing.bits,
-                                         drawing.reader == OLDER_READER);
+                                         drawing.reader == OLDER_READER, drawing.black_drawings);
     return drawer->to_inks_ ? std::move(drawer) : nullptr;
 }
 

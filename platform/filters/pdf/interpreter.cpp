@@ -79,6 +79,7 @@ const char* const cover_edges = R"(
 // So text stays sharp. In pictures and areas the other inks make black deeper. As an argument, this would hold for the
 // first page only.
 const char* const keep_black_text = "<< /TextKPreserve 1 >> setpagedevice";
+const char* const keep_black_drawings = "<< /VectorKPreserve 1 >> setpagedevice";
 
 // Their colours are asked for with intents of their own (preload/black_and_white.h), and converted as others.
 const char* const tell_pictures = "<< /ImageKPreserve 2 >> setpagedevice";
@@ -179,9 +180,13 @@ bd2b46b6050a4b0f5d26cfa65dee0b7529d8c4daa15ee09b> def
 //
 // On pages that blend light all black letters become a black of grey, which tells them from what hides them
 // (light_to_inks.h).
-std::string tellTextFromAreas(bool blends_light)
+//
+// Where the black of drawings is kept, too, the first area and those behind pictures must also be told. Of pictures, Q
+// brings nothing back.
+std::string tellTextFromAreas(bool blends_light, bool black_drawings)
 {
-    return std::string("/BlendsLight ") + (blends_light ? "true" : "false") + R"( def
+    return std::string("/BlendsLight ") + (blends_light ? "true" : "false") + " def\n/KeepsBlack " +
+           (black_drawings ? "true" : "false") + R"( def
 /WritingOperators << /Tj 0 /TJ 0 /' 0 /" 0 >> def
 /SpacesOfLight << /DeviceRGB 0 /ICCBased 0 /CalRGB 0 >> def
 
@@ -206,7 +211,10 @@ std::string tellTextFromAreas(bool blends_light)
             true /TextIsLast gput
             mark { () stringwidth currentblackgeneration setblackgeneration } stopped pop cleartomark
         } if
-        TextIsLast { Areas 1 index known { PrepareArea } if } if
+        TextIsLast PictureIsLast or {
+            Areas 1 index known { userdict /PictureIsLast false put PrepareArea } if
+        } if
+        KeepsBlack { dup /Do eq 1 index /ID eq or { userdict /PictureIsLast true put } if } if
         dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if
         BlendsLight { WritingOperators 1 index known { 2 copy known { WriteInGrey } if } if } if
     } if
@@ -224,6 +232,7 @@ std::string tellTextFromAreas(bool blends_light)
 // `gput` can put others in their place, which hold as long as the graphics state.
 const char* const prepare_areas = R"(
 /TextIsLast false def
+/PictureIsLast KeepsBlack def
 /Areas << [ /q /f /F /f* /B /B* /b /b* /S /s /Do /ID ] { true } forall >> def
 
 /PrepareArea {  % ->

@@ -13,9 +13,10 @@ extern const char* const
 extern const char* const keep_eps_corner;  // where an EPS file's comments name spot colours
 extern const char* const cover_edges;      // between the frames of a template no paper shows; behind keep_eps_corner
 extern const char* const keep_black_text;  // black text is black ink alone
-extern const char* const tell_pictures;    // where pages end up in inks: their greys are converted apart
-extern const char* const tell_copies;      // that PostScript asks for, of each page; it is drawn once
-extern const char* const keep_prepared;    // comes last
+extern const char* const keep_black_drawings;  // areas and lines, too
+extern const char* const tell_pictures;        // where pages end up in inks: their greys are converted apart
+extern const char* const tell_copies;          // that PostScript asks for, of each page; it is drawn once
+extern const char* const keep_prepared;        // comes last
 
 // Where PostScript goes on at a later page; behind tell_copies.
 std::string countPagesBefore(unsigned first);
@@ -27,7 +28,7 @@ extern const char* const announce_plates;  // for these colours, whatever the pa
 
 // For the older reader. These belong together, in this order.
 extern const char* const box_missing_characters;
-std::string tellTextFromAreas(bool blends_light);
+std::string tellTextFromAreas(bool blends_light, bool black_drawings);
 extern const char* const prepare_areas;
 extern const char* const tell_what_blends;
 extern const char* const tell_pictures_that_blend;

@@ -11,7 +11,7 @@ constexpr unsigned TEXT = 1, PICTURE = 2;  // what Ghostscript says of a pixel
 // Where a pixel is black ink or paper, whatever the profiles' rounding says of it.
 struct PLAINPIXELS {
     const std::uint8_t *marks, *red, *green, *blue;
-    bool blank_white, text_is_marked;
+    bool blank_white, text_is_marked, black_drawings;
     LIGHT black_ink;
 
     template <class Sample> void correct(Sample* __restrict inks, unsigned width) const
@@ -29,7 +29,8 @@ struct PLAINPIXELS {
             const bool is_seen = !text_is_marked | (marks[x] == TEXT) | !is_grey;
             const bool is_black_ink = (red[x] == black_ink[0]) & (green[x] == black_ink[1]) & (blue[x] == black_ink[2]);
             // In a photograph, a colour like the mark would become a light spot.
-            const bool black = is_text ? is_black & is_seen : (is_marked & !is_picture) | is_black_ink;
+            const bool is_drawing = black_drawings & !is_picture & ((red[x] | green[x] | blue[x]) == 0);
+            const bool black = is_drawing | (is_text ? is_black & is_seen : (is_marked & !is_picture) | is_black_ink);
             const bool white = ((red[x] & green[x] & blue[x]) == 255) & (blank_white | !marks[x]);
             const Sample colours = black | white ? Sample{} : full, black_ink = black ? full : Sample{};
             inks[x] &= colours;
@@ -43,10 +44,12 @@ struct PLAINPIXELS {
 }  // namespace
 
 std::unique_ptr<LIGHTTOINKS> LIGHTTOINKS::make(const std::string& rgb_profile, const std::string& press_profile,
-                                               unsigned intent, bool black_point, unsigned bits, bool text_is_marked)
+                                               unsigned intent, bool black_point, unsigned bits, bool text_is_marked,
+                                               bool black_drawings)
 {
     auto made = std::make_unique<LIGHTTOINKS>();
     made->text_is_marked_ = text_is_marked;
+    made->black_drawings_ = black_drawings;
     made->bits_ = bits;
     made->black_ink_ = lightOfTints(press_profile, rgb_profile, intent, black_point)[0];
     constexpr unsigned absolute = 3;  // gives paper a colour, but not where nothing is drawn
@@ -67,7 +70,7 @@ void LIGHTTOINKS::convert(const std::uint8_t* pixels, void* planes, unsigned wid
     std::uint8_t* const light = scratch.bytes(std::size_t{width} * 4);
     KX_pixelToInterleavedLine(pixels, light, width, 1, 4, 8);
     const PLAINPIXELS plain{light,        light + width,   light + 2 * width, light + 3 * width,
-                            blank_white_, text_is_marked_, black_ink_};
+                            blank_white_, text_is_marked_, black_drawings_,   black_ink_};
     if (bits_ == 8) {
         KXCMSConvert(*colours_, plain.red, planes, width);
         plain.correct(static_cast<std::uint8_t*>(planes), width);

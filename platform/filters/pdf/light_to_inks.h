@@ -23,9 +23,11 @@
 
 class LIGHTTOINKS {
 public:
-    // Null after logging. text_is_marked: all black text has the mark of black ink.
+    // Null after logging. text_is_marked: all black text has the mark of black ink. black_drawings: so the black of
+    // drawings is black ink alone, too.
     static std::unique_ptr<LIGHTTOINKS> make(const std::string& rgb_profile, const std::string& press_profile,
-                                             unsigned intent, bool black_point, unsigned bits, bool text_is_marked);
+                                             unsigned intent, bool black_point, unsigned bits, bool text_is_marked,
+                                             bool black_drawings);
 
     // pixels: of four bytes, a sum of what has been drawn there (text 1, a picture 2, an area 4), red, green and blue.
     // planes: cyan, magenta, yellow and black, of 8 or 16 bits.
@@ -35,5 +37,5 @@ private:
     std::unique_ptr<KXCMS> colours_;
     unsigned bits_ = 8;
     LIGHT black_ink_{};
-    bool blank_white_ = true, text_is_marked_ = false;
+    bool blank_white_ = true, text_is_marked_ = false, black_drawings_ = false;
 };

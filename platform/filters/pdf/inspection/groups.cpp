@@ -42,12 +42,6 @@ bool isCmyk(QPDFObjectHandle space, int depth = 0)
     return false;
 }
 
-bool isOneBit(QPDFObjectHandle picture)
-{
-    QPDFObjectHandle bits = picture.getKey("/BitsPerComponent"), stencil = picture.getKey("/ImageMask");
-    return (bits.isInteger() && bits.getIntValue() == 1) || (stencil.isBool() && stencil.getBoolValue());
-}
-
 }  // namespace
 
 // A mask is made of light, and so are the groups in it.

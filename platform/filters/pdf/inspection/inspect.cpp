@@ -1,8 +1,8 @@
 // pdf.inspect DOCUMENT EXACT inks|light PLATES [INK...]: the program behind readPdf. It is a process of its own because
 // a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
 // (filters/common/limits.h). It answers in lines:
-//   page SPOTS MIXTURES INCOMPLETE NEWER LIGHT WIDTH HEIGHT   for each page; NEWER: that reader draws it better; LIGHT:
-//                                                             its half transparent colours are those of a screen
+//   page SPOTS MIXTURES INCOMPLETE NEWER LIGHT TONES WIDTH HEIGHT   for each page; NEWER: that reader draws it better;
+//                         LIGHT: its half transparent colours are those of a screen; TONES: photographs or gradients
 //   spot L A B NAME       a colour that can have a plate; 0 0 0: the document doesn't give it in L*a*b*
 //   font NAME             no other font can take its place: the text would be random signs
 //   composite NAME        a font whose text no ordinary font can show
@@ -33,6 +33,7 @@
 #include "repeated_gradients.h"
 #include "soft_letters.h"
 #include "thick_letters.h"
+#include "tones.h"
 
 #include "filters/common/limits.h"
 #include "kxlib/files/full_disk.h"
@@ -212,11 +213,12 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
     THICKLETTERS thick_letters(pdf);
     CMYKPROFILES profiles;
     GROUPS groups;
+    TONEFINDER tones;
     std::vector<FINDER*> finders{&inks,           &missing_parts,      &fonts,           &soft_letters, &fields,
                                  &layers,         &codestreams,        &comment_windows, &double_masks, &empty_drawings,
                                  &even_gradients, &repeated_gradients, &opacities,       &packing};
     if (in_light) finders.push_back(&overprint);
-    else finders.insert(finders.end(), {&line_art, &thick_letters, &profiles, &groups});
+    else finders.insert(finders.end(), {&line_art, &thick_letters, &profiles, &groups, &tones});
 
     // Ghostscript would draw the attachments, or ask for their password.
     bool changed = pdf.getRoot().hasKey("/Collection") || (pdf.isEncrypted() && !pdf.userPasswordMatched());
@@ -235,8 +237,8 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
         const bool newer = uses & FIELD_OF_LINES && !(uses & FIELD_WITH_PLACES);
         const auto [width, height] = sizeOf(page);
         std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' ' << !!(uses & INCOMPLETE) << ' '
-                  << newer << ' ' << (!in_light && groups.blendsLight(page, uses)) << ' ' << width << ' ' << height
-                  << '\n';
+                  << newer << ' ' << (!in_light && groups.blendsLight(page, uses)) << ' ' << !!(uses & TONES) << ' '
+                  << width << ' ' << height << '\n';
     }
     for (const auto& [name, lab] : inks.spots)
         if (canBeTold(name)) std::cout << "spot " << lab.L << ' ' << lab.a << ' ' << lab.b << ' ' << name << '\n';

@@ -152,6 +152,12 @@ bool isRgb(QPDFObjectHandle space)
             profile.getDict().getKey("/N").getIntValue() == 3);
 }
 
+bool isOneBit(QPDFObjectHandle picture)
+{
+    QPDFObjectHandle bits = picture.getKey("/BitsPerComponent"), stencil = picture.getKey("/ImageMask");
+    return (bits.isInteger() && bits.getIntValue() == 1) || (stencil.isBool() && stencil.getBoolValue());
+}
+
 bool isPackedAs(const char* kind, QPDFObjectHandle stream)
 {
     QPDFObjectHandle filter = stream.getDict().getKey("/Filter");

@@ -19,6 +19,7 @@ constexpr USES INCOMPLETE = 4;          // a gradient or picture that can't be d
 constexpr USES FIELD_OF_LINES = 16;     // whose text only the newer reader breaks into lines
 constexpr USES FIELD_WITH_PLACES = 32;  // its text is at the right or in cells, where only the older reader draws it
 constexpr USES BLENDS = 64;             // something half transparent, or has it at hand
+constexpr USES TONES = 128;             // a photograph or gradient, in which colours run into each other
 constexpr USES DAMAGED = 8;             // a picture or a drawing whose data aren't what was written
 
 // A colour space and where it stands: under a key of a dictionary, or in another colour space.
@@ -91,6 +92,9 @@ bool isCmykByProfile(QPDFObjectHandle space);
 
 // Whether a colour space is RGB, also by a profile.
 bool isRgb(QPDFObjectHandle space);
+
+// Whether the pixels of a picture, by its dictionary, are of one bit, as those of a stencil.
+bool isOneBit(QPDFObjectHandle picture);
 
 // Whether a stream is packed in this way alone.
 bool isPackedAs(const char* kind, QPDFObjectHandle stream);
