@@ -90,6 +90,8 @@ void fromInks(void* plate_, const void* inks_, unsigned count, unsigned pixels, 
 
 }  // namespace
 
+double strengthOfInk(BANDTYPE type) { return hueOf(type).strength; }
+
 bool EnsureCurveHasListofKXDOTGAINCURVE(const SEPARATIONTABLE& table)
 {
     const auto usable = [](const KXDOTGAINCURVE& curve) {

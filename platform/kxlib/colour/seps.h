@@ -18,6 +18,8 @@ std::unique_ptr<COLOURSEPS> colourSepsInitFromPaperprofile(const PAPERPROFILE& c
                                                            unsigned bits, const std::vector<CMYKCOLOUR>& device_spots);
 // `spot_planes`: one a device spot, or null. Any thread; source and destination may be one buffer.
 int colourSepsConvert(const COLOURSEPS&, const void* from, void* to, unsigned pixels, const void* spot_planes);
+// How much of its hue's main ink the solid of an ink stands for: 1, or less for a lighter one.
+double strengthOfInk(BANDTYPE);
 // The way back, for 8 bits and one colour a plane: lighter inks go into the plate of their hue, and theirs are empty.
 void joinLighterInks(const std::vector<CMYKCOLOUR>& colours, std::uint8_t* planes, std::size_t plane_bytes);
 

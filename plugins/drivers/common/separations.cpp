@@ -4,6 +4,7 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/paperprofile.h"
+#include "kxlib/raster/scratch.h"
 
 #include <algorithm>
 #include <cstring>
@@ -66,13 +67,42 @@ std::unique_ptr<COLOURSEPS> separateInto(const PAPERPROFILE& inks, const SEPARAT
     return nullptr;
 }
 
+// The white of a JPEG has traces of ink beside edges, and would get specks of white or varnish there. What is pale by
+// intent has more than 1 % of a tone.
+std::vector<unsigned> tracesOf(const PAPERPROFILE& inks, unsigned bits)
+{
+    std::vector<unsigned> traces;
+    for (const PAPERPROFILEBAND& ink : inks.bands)
+        traces.push_back(unsigned((bits == 16 ? 65535 : 255) * 0.01 / strengthOfInk(ink.band_type)));
+    return traces;
+}
+
+// The heaviest ink of each pixel, without traces.
+template <class Sample> void findSeenInk(const void* planes, const ColourSepsInfo& info, unsigned pixels, void* seen_)
+{
+    const Sample* __restrict ink = static_cast<const Sample*>(planes);
+    Sample* __restrict seen = static_cast<Sample*>(seen_);
+    std::fill_n(seen, pixels, Sample{});
+    for (const unsigned trace : info.traces) {
+        for (unsigned x = 0; x < pixels; ++x) seen[x] = ink[x] > trace ? std::max(seen[x], ink[x]) : seen[x];
+        ink += pixels;
+    }
+}
+
 void generate(PLATEGENERATION generation, std::uint8_t* plate, const std::uint8_t* inks, const ColourSepsInfo& info,
               unsigned pixels)
 {
+    SCRATCH scratch;
+    std::uint8_t* seen = nullptr;
+    if (generation == PLATE_FOR_CLEAR_MEDIA || generation == PLATE_CLEAR_COATING) {
+        seen = scratch.bytes(std::size_t(pixels) * info.bits / 8);
+        if (info.bits == 16) findSeenInk<std::uint16_t>(inks, info, pixels, seen);
+        else findSeenInk<std::uint8_t>(inks, info, pixels, seen);
+    }
     switch (generation) {
-    case PLATE_FOR_CLEAR_MEDIA: return autogenerateWhitePlateForClearMedia(plate, inks, info.inks, pixels, info.bits);
+    case PLATE_FOR_CLEAR_MEDIA: return autogenerateWhitePlateForClearMedia(plate, seen, 1, pixels, info.bits);
     case PLATE_FOR_OPAQUE_MEDIA: return autogenerateWhitePlateForOpaqueMedia(plate, inks, info.inks, pixels, info.bits);
-    case PLATE_CLEAR_COATING: return autogenerateClearCoatingPlate(plate, inks, info.inks, pixels, info.bits);
+    case PLATE_CLEAR_COATING: return autogenerateClearCoatingPlate(plate, seen, 1, pixels, info.bits);
     default: std::memset(plate, generation == PLATE_FILL ? 0xFF : 0, std::size_t(pixels) * info.bits / 8);
     }
 }
@@ -90,6 +120,7 @@ std::unique_ptr<ColourSepsInfo> makeSeparation(const SEPARATIONREQUEST& request,
     info->plates = takePlates(request, inks);
     info->bits = request.bits;
     info->inks = unsigned(inks.bands.size());
+    info->traces = tracesOf(inks, request.bits);
     const SERVER_COLOURSPACE page = request.pagesetup.colourspace;
     info->no_colour = request.source != page && isLightOrBlack(page);
     if (request.source != CS_NCOLOUR && !info->no_colour && !(info->seps = separateInto(inks, request))) return nullptr;

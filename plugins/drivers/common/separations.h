@@ -43,6 +43,7 @@ struct ColourSepsInfo {  // what the entry points hand around; only read once it
     };
     std::unique_ptr<COLOURSEPS> seps;  // null: the source has a plane for each ink already
     unsigned bits = 8, inks = 0;
+    std::vector<unsigned> traces;  // of each ink, the most that nobody sees
     std::vector<PLATE> plates;
     bool no_colour = false;  // CMYK for a black, grey or RGB page: made to ask for the profile, not to convert
 };

@@ -67,6 +67,26 @@ TEST(Separations, whiteAndClearPlatesFollowTheInks)
         }
 }
 
+// The white of a JPEG isn't clean.
+TEST(Separations, layNoWhiteUnderTracesOfInk)
+{
+    const struct {
+        const char* what;
+        BANDTYPE first;
+        Bytes line, plates;
+    } cases[] = {
+        {"1 %, and a pale area", BAND_CYAN, {2, 0, 0, 0, 0, 3, 0, 0}, {0, 255, 0, 254}},
+        {"the same in light ink", BAND_LIGHT_CYAN, {7, 8, 0, 0, 0, 0, 0, 0}, {0, 255, 0, 251}},
+    };
+    for (const auto& c : cases) {
+        const Bytes made =
+            separate(CS_NCOLOUR, {c.first, BAND_MAGENTA, BAND_YELLOW, BAND_BLACK, BAND_WHITE, BAND_CLEAR},
+                     {{BAND_WHITE, PLATE_FOR_CLEAR_MEDIA}, {BAND_CLEAR, PLATE_CLEAR_COATING}}, c.line);
+        ASSERT_EQ(made.size(), 12u) << c.what;
+        EXPECT_EQ(Bytes(made.begin() + 8, made.end()), c.plates) << c.what;
+    }
+}
+
 TEST(Separations, giveAnRgbPageItsProfile)
 {
     const SERVER_COLOURSPACE sources[] = {CS_CMYK};
