@@ -143,6 +143,25 @@ TEST_F(Inks, areThoseThatTheDocumentAsksFor)
     }
 }
 
+// Such a page gets no generated white either, and previews don't show it.
+TEST_F(Inks, ofWhiteAreMissedWhenTheyPrintNothing)
+{
+    const std::string white = "/W cs 1 scn 0 0 18 18 re f ", red = "1 0 0 rg 0 0 18 18 re f ";
+    for (const bool covered : {true, false}) {
+        std::ofstream(server.root / "patches.pdf") << document(
+            {covered ? white + red : red + white}, SIDE, SIDE,
+            "/ColorSpace<</W[/Separation/White/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0 0]>>]>>");
+        const std::vector<INKS> printed = print({SCREENED,
+                                                 {"cmyk", {"Ink configuration=4 Colour + White"}},
+                                                 "W",
+                                                 R"('device_spots=[{"name": "White", "band_type": 8}]')"},
+                                                1);
+        ASSERT_EQ(printed.size(), 1u) << messages;
+        EXPECT_EQ(printed[0][0] == 0, covered);
+        EXPECT_EQ(messages.find("\"White\", but nothing of it is printed") != messages.npos, covered) << messages;
+    }
+}
+
 TEST_F(Inks, ofBlackTextAreBlackAlone)
 {
     std::ofstream(server.root / "patches.pdf")

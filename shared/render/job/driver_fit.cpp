@@ -6,6 +6,9 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/pagesetup.h"
+#include "kxlib/output/paperprofile.h"
+#include "kxlib/output/preprocess.h"
+#include "kxlib/raster/ovimg.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/plain_text.h"
 #include "shared/render/hosts/printer_driver.h"
@@ -142,6 +145,30 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
           "The document's colour %s is printed in the colour that stands for it on the screen. If it is meant for an "
           "ink of the printer, or for a cutter: bin/kxclient set media %s %s",
           untied.c_str(), KXShellWord(media).c_str(), KXShellWord("device_spots=[" + list + ']').c_str());
+}
+
+void tellOfEmptyCoatings(PAGESETUP& pagesetup, const KXJOB& job)
+{
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    const bool holds_inks = isDraxelNestedKXJOB(job) || hasPlatesOfItsOwn(job, pagesetup);
+    if (!page || page->files.empty() || holds_inks || pagesetup.device_spots.empty() ||
+        pagesetup.options2 & OPTION2_SCREENPRINT)
+        return;
+    const auto image = OVIMG_Open(page->files.front().path);
+    const auto printer = GetPaperProfileForPagesetup(pagesetup);
+    if (!image || !printer) return;
+    for (unsigned plate = 0; plate < page->colours.size(); ++plate)
+        for (const CMYKCOLOUR& spot : pagesetup.device_spots) {
+            const std::string& name = page->colours[plate].name;
+            if (isCoating(spot.band_type) && isSameInkName(name, spot.name) &&
+                std::ranges::count(printer->bands, spot.band_type, &PAPERPROFILEBAND::band_type) &&
+                isBlankPlate(*image, plate, page->flags & PAGEFLAG_NEGATIVE))
+                KXLOG(
+                    LOG_LEVEL_WARNING,
+                    "The page has the colour \"%s\", but nothing of it is printed: it is hidden, lies beside the page, "
+                    "or below something that doesn't overprint. No ink is generated in its place",
+                    name.c_str());
+        }
 }
 
 bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job)

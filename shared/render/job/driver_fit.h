@@ -21,3 +21,7 @@ std::string objectionToResolution(const OUTPUTDRIVERINFO& driver, double x, doub
 // Warns of colours of the document that are named like white, clear or metallic ink. A name alone says nothing of the
 // printer's inks, until the set-up ties them together.
 void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::vector<std::string>& colours);
+
+// Warns of white, clear and metallic ink that the document has on the imaged page, but that prints nothing there. The
+// driver generates none on such a page. The page set-up has been fitted to the driver.
+void tellOfEmptyCoatings(PAGESETUP& pagesetup, const KXJOB& job);

@@ -47,6 +47,7 @@ bool mergePagesetup(KXJOB& job, std::optional<PAGESETUP>& pagesetup)
     }
     if (pagesetup->options2 & OPTION2_SCREENPRINT) job.flags2 &= ~JOB2_DUPLEX;  // a film has one side
     if (!fitPagesetupToDriver(*pagesetup, job)) return false;
+    tellOfEmptyCoatings(*pagesetup, job);
     const bool takes_dots = info->flags & OUTPUTDRIVER_SCREENED;
     if (takes_dots != (pagesetup->screening_method != 0)) {  // a simulated screen is contone to the driver
         KXLOG(LOG_LEVEL_ERROR,
