@@ -162,6 +162,24 @@ TEST_F(Inks, ofWhiteAreMissedWhenTheyPrintNothing)
     }
 }
 
+// As varnish it would be printed, and the page would get no other.
+TEST_F(Inks, ofACuttersLineAreOnesThatThePrinterLacks)
+{
+    std::ofstream(server.root / "cut.pdf")
+        << document({"/C CS 1 SCN 1 1 16 16 re S"}, SIDE, SIDE,
+                    "/ColorSpace<</C[/Separation/CutContour/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]"
+                    "/C1[0 1 0 0]>>]>>");
+    const std::pair<const char*, Matcher<std::string>> cases[] = {
+        {"CMYK", HasSubstr(R"("band_type": 19)")},
+        {"CMYK + Varnish", HasSubstr(R"("band_type": 8)")},
+        {"CMYK + White + Varnish", Not(HasSubstr("band_type"))},
+    };
+    for (const auto& [inks, advice] : cases) {
+        const ADDEDPRINTER printer(server, "drv-teckwin-ts2513l", {"cmyk", {"Ink Type=" + std::string(inks)}});
+        EXPECT_THAT(printer.print(server.root / "cut.pdf").messages, advice) << inks;
+    }
+}
+
 TEST_F(Inks, ofBlackTextAreBlackAlone)
 {
     std::ofstream(server.root / "patches.pdf")
