@@ -85,7 +85,8 @@ bool PDFINSPECTION::lacksRoom() { return child_->wait(std::chrono::seconds(2), a
 std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
                                    const PDFPLATES& plates, const ABORTFLAG* abort)
 {
-    constexpr unsigned longest_inspection = 30;  // seconds of processor time; a damaged file must not hold up others
+    // Seconds of processor time for each page. A damaged file must not hold up others.
+    constexpr unsigned longest_inspection = 30;
     const unsigned for_drawing = KXGetVariables()->ghostscript_time_limit;
     const unsigned seconds = for_drawing ? std::min(for_drawing, longest_inspection) : longest_inspection;
     constexpr const char* kinds[] = {"all", "spots", "printer's"};

@@ -121,6 +121,23 @@ TEST_F(PdfFilter, drawsWithoutAnInspectionThatTakesTooLong)
     EXPECT_EQ(pages.size(), 1u);
 }
 
+// A large set of plans takes longer than a page may.
+TEST_F(PdfFilter, givesEachPageItsOwnTimeForTheInspection)
+{
+    std::string contents;
+    for (int i = 0; i < 20; ++i) contents += "3 0 R ";
+    const PAGE plan{"/Group<</S/Transparency/CS/DeviceRGB>>/Resources<</ExtGState<</H<</ca 0.5>>>>>>/Contents[" +
+                        contents + "]",
+                    ""};
+    std::string document = pdf(std::vector<PAGE>(12, plan),
+                               {"<</Length 4000000>>\nstream\n" + std::string(4'000'000, ' ') + "\nendstream"});
+    for (std::size_t at; (at = document.find("/Contents ")) != document.npos;) document.replace(at, 9, "/Replaced");
+    std::ofstream(file) << document;
+    const std::string inspection =
+        "KX_TIME_LIMIT=1 " KX_TREE "/lib/inputfilters/pdf.inspect " + file + " '' inks spots";
+    EXPECT_EQ(std::system((inspection + " | grep -q ready").c_str()), 0);
+}
+
 // As after a kill of the server, which can stop nobody any more.
 TEST_F(PdfFilter, anInspectionEndsWhenNobodyReadsItsAnswer)
 {

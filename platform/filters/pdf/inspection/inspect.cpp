@@ -227,6 +227,7 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
     std::cout.precision(std::numeric_limits<double>::max_digits10);  // else a page is drawn a dot too wide
     WALK walk(finders);
     for (const QPDFPageObjectHelper& helper : pages.getAllPages()) {
+        restartTimeLimit();  // for each page: a large set of plans takes minutes
         QPDFObjectHandle page = helper.getObjectHandle();
         if (cropsEverything(page)) {
             page.removeKey("/CropBox");
@@ -258,9 +259,11 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
     DAMAGEFINDER damage;
     WALK second_walk({&damage});
     unsigned number = 0;
-    for (const QPDFPageObjectHelper& page : pages.getAllPages())
+    for (const QPDFPageObjectHelper& page : pages.getAllPages()) {
+        restartTimeLimit();
         std::cout << "looked " << ++number << ' ' << !!(second_walk.uses(page.getObjectHandle()) & DAMAGED)
                   << std::endl;
+    }
 }
 
 }  // namespace
