@@ -83,14 +83,19 @@ bool PDFINSPECTION::isDamaged(unsigned page)
 bool PDFINSPECTION::lacksRoom() { return child_->wait(std::chrono::seconds(2), abort_) == EXIT_DISK_IS_FULL; }
 
 std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
-                                   const PDFPLATES& plates, const ABORTFLAG* abort)
+                                   PAGERANGE drawn, const PDFPLATES& plates, const ABORTFLAG* abort)
 {
     // Seconds of processor time for each page. A damaged file must not hold up others.
     constexpr unsigned longest_inspection = 30;
     const unsigned for_drawing = KXGetVariables()->ghostscript_time_limit;
     const unsigned seconds = for_drawing ? std::min(for_drawing, longest_inspection) : longest_inspection;
     constexpr const char* kinds[] = {"all", "spots", "printer's"};
-    std::vector<std::string> arguments{path, exact, plates.in_light ? "light" : "inks", kinds[plates.kind]};
+    std::vector<std::string> arguments{path,
+                                       exact,
+                                       std::to_string(drawn.first),
+                                       std::to_string(drawn.last),
+                                       plates.in_light ? "light" : "inks",
+                                       kinds[plates.kind]};
     arguments.insert(arguments.end(), plates.printer_inks.begin(), plates.printer_inks.end());
     PDFDOCUMENT document;
     document.inspection =

@@ -1,6 +1,7 @@
 #pragma once
 // What must be known of a PDF before it is drawn, and the form of it that keeps CMYK values through the drawing.
 
+#include "filters/common/job_file.h"
 #include "kxlib/system/process.h"
 #include "kxlib/threads/abort.h"
 
@@ -62,5 +63,6 @@ struct PDFPLATES {
 // inspector: the program pdf.inspect. Empty: stopped, or it can't be read this way; Ghostscript may still repair and
 // draw it. `exact` is a new file for what Ghostscript would draw otherwise than the document means, such as CMYK
 // colours that would be converted to CMYK. It is only written when there is any.
+// drawn: the pages that are; a last one of 0 is the document's.
 std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
-                                   const PDFPLATES&, const ABORTFLAG* abort);
+                                   PAGERANGE drawn, const PDFPLATES&, const ABORTFLAG* abort);

@@ -215,8 +215,8 @@ bool inspectDocument(READER& reader, const KXJOB& job, const PAGESETUP& pagesetu
     DRAWING& drawing = reader.drawing;
     const std::string exact = drawing.directory + "/" + drawing.document;
     const PDFPLATES plates = platesFor(job, pagesetup, drawing.rgb);
-    std::optional<PDFDOCUMENT> document =
-        readPdf(besideThisPlugin("pdf.inspect"), receivedFile(job).path, exact, plates, object.abort);
+    std::optional<PDFDOCUMENT> document = readPdf(besideThisPlugin("pdf.inspect"), receivedFile(job).path, exact,
+                                                  {reader.next, reader.last}, plates, object.abort);
     if (!document) {
         drawing.most_spots = 8;  // are drawn whether the document has them or not, and each takes time
         return true;

@@ -105,12 +105,15 @@ TEST_F(PdfFilter, takesLittleMemoryForWidePostScript)
     EXPECT_EQ(pages[0].at(10, 185).values[3], 255u);
 }
 
-// The second page, which isn't asked for, has 200 GB of contents to look through for CMYK colours.
+// The second page, which isn't asked for, has 200 GB of contents to look through for text in a font that is missing.
 TEST_F(PdfFilter, drawsWithoutAnInspectionThatTakesTooLong)
 {
     std::string contents;
     for (int i = 0; i < 50'000; ++i) contents += "3 0 R ";
-    std::string document = pdf({{"", ""}, {"/Group<</S/Transparency/CS/DeviceRGB>>/Contents[" + contents + "]", ""}},
+    const std::string font =
+        "/Resources<</Font<</F<</Type/Font/Subtype/Type0/BaseFont/Odd/Encoding/Identity-H/DescendantFonts[<</Type/Font"
+        "/Subtype/CIDFontType2/BaseFont/Odd/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>]>>>>>>";
+    std::string document = pdf({{"", ""}, {font + "/Contents[" + contents + "]", ""}},
                                {"<</Length 4000000>>\nstream\n" + std::string(4'000'000, ' ') + "\nendstream"});
     document.replace(document.rfind("/Contents"), 9, "/Replaced");
     job.flags2 |= JOB2_PAGE_RANGE;
@@ -134,7 +137,7 @@ TEST_F(PdfFilter, givesEachPageItsOwnTimeForTheInspection)
     for (std::size_t at; (at = document.find("/Contents ")) != document.npos;) document.replace(at, 9, "/Replaced");
     std::ofstream(file) << document;
     const std::string inspection =
-        "KX_TIME_LIMIT=1 " KX_TREE "/lib/inputfilters/pdf.inspect " + file + " '' inks spots";
+        "KX_TIME_LIMIT=1 " KX_TREE "/lib/inputfilters/pdf.inspect " + file + " '' 1 0 inks spots";
     EXPECT_EQ(std::system((inspection + " | grep -q ready").c_str()), 0);
 }
 
@@ -143,7 +146,8 @@ TEST_F(PdfFilter, anInspectionEndsWhenNobodyReadsItsAnswer)
 {
     const std::string endless = std::filesystem::temp_directory_path() / ("endless_" + std::to_string(::getpid()));
     ASSERT_EQ(::mkfifo(endless.c_str(), 0600), 0);
-    const std::string inspection = "timeout 60 " KX_TREE "/lib/inputfilters/pdf.inspect " + endless + " '' inks spots";
+    const std::string inspection =
+        "timeout 60 " KX_TREE "/lib/inputfilters/pdf.inspect " + endless + " '' 1 0 inks spots";
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(std::system((inspection + " | true").c_str()), 0);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));

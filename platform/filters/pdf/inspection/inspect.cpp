@@ -1,5 +1,5 @@
-// pdf.inspect DOCUMENT EXACT inks|light PLATES [INK...]: the program behind readPdf. It is a process of its own because
-// a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
+// pdf.inspect DOCUMENT EXACT FIRST LAST inks|light PLATES [INK...]: the program behind readPdf. It is a process of its
+// own because a hostile document can take libqpdf beyond any stack, memory or time; it has Ghostscript's limits
 // (filters/common/limits.h). It answers in lines:
 //   page SPOTS MIXTURES INCOMPLETE NEWER LIGHT TONES WIDTH HEIGHT   for each page; NEWER: that reader draws it better;
 //                         LIGHT: its half transparent colours are those of a screen; TONES: photographs or gradients
@@ -11,7 +11,8 @@
 //   warning TEXT          for the user
 //   error TEXT            it can't be read; the exit code is 1
 //   ready                 the document can be drawn
-//   looked PAGE DAMAGED   for each page, while the document is drawn: whether it has damaged data
+//   looked PAGE DAMAGED   for each page that is drawn, while that goes on: whether it has damaged data
+// FIRST and LAST are the pages that are drawn; a LAST of 0 is the document's. LIGHT is told of these alone.
 
 #include "cmyk_profiles.h"
 #include "comment_windows.h"
@@ -183,7 +184,7 @@ std::unique_ptr<QPDF> open(const char* path, bool cut)
     }
 }
 
-void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATES plates,
+void inspect(const char* path, const char* exact, unsigned first, unsigned last, bool cut, bool in_light, PLATES plates,
              std::set<std::string> printer_inks)
 {
     const std::unique_ptr<QPDF> opened = open(path, cut);
@@ -225,7 +226,9 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
     pdf.getRoot().removeKey("/Collection");
 
     std::cout.precision(std::numeric_limits<double>::max_digits10);  // else a page is drawn a dot too wide
+    const auto isDrawn = [first, last](unsigned page) { return page >= first && (page <= last || !last); };
     WALK walk(finders);
+    unsigned number = 0;
     for (const QPDFPageObjectHelper& helper : pages.getAllPages()) {
         restartTimeLimit();  // for each page: a large set of plans takes minutes
         QPDFObjectHandle page = helper.getObjectHandle();
@@ -236,10 +239,10 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
         const USES uses = walk.uses(page);
         overprint.endPage(uses);
         const bool newer = uses & FIELD_OF_LINES && !(uses & FIELD_WITH_PLACES);
+        const bool light = isDrawn(++number) && !in_light && groups.blendsLight(page, uses);
         const auto [width, height] = sizeOf(page);
         std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' ' << !!(uses & INCOMPLETE) << ' '
-                  << newer << ' ' << (!in_light && groups.blendsLight(page, uses)) << ' ' << !!(uses & TONES) << ' '
-                  << width << ' ' << height << '\n';
+                  << newer << ' ' << light << ' ' << !!(uses & TONES) << ' ' << width << ' ' << height << '\n';
     }
     for (const auto& [name, lab] : inks.spots)
         if (canBeTold(name)) std::cout << "spot " << lab.L << ' ' << lab.a << ' ' << lab.b << ' ' << name << '\n';
@@ -258,11 +261,11 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
 
     DAMAGEFINDER damage;
     WALK second_walk({&damage});
-    unsigned number = 0;
+    number = 0;
     for (const QPDFPageObjectHelper& page : pages.getAllPages()) {
+        if (!isDrawn(++number)) continue;
         restartTimeLimit();
-        std::cout << "looked " << ++number << ' ' << !!(second_walk.uses(page.getObjectHandle()) & DAMAGED)
-                  << std::endl;
+        std::cout << "looked " << number << ' ' << !!(second_walk.uses(page.getObjectHandle()) & DAMAGED) << std::endl;
     }
 }
 
@@ -270,15 +273,15 @@ void inspect(const char* path, const char* exact, bool cut, bool in_light, PLATE
 
 int main(int argc, char** argv)
 {
-    if (argc < 5) return 2;
+    if (argc < 7) return 2;
     keepToLimits();
-    const bool in_light = std::string_view(argv[3]) == "light";
-    const std::string_view plates = argv[4];
+    const bool in_light = std::string_view(argv[5]) == "light";
+    const std::string_view plates = argv[6];
     std::set<std::string> printer_inks;
-    for (int i = 5; i < argc; ++i) printer_inks.insert(inkKey(argv[i]));
+    for (int i = 7; i < argc; ++i) printer_inks.insert(inkKey(argv[i]));
     const bool cut = lacksEnd(argv[1]);
     try {
-        inspect(argv[1], argv[2], cut, in_light,
+        inspect(argv[1], argv[2], unsigned(std::atoi(argv[3])), unsigned(std::atoi(argv[4])), cut, in_light,
                 plates == "all"     ? PLATES::ALL
                 : plates == "spots" ? PLATES::SPOTS
                                     : PLATES::PRINTER_INKS,
