@@ -55,21 +55,45 @@ as_owner() (
     as_user "$owner" "$@"
 )
 
+# Says so on another system than Debian 12 and what is made from it, which has at least its C library.
+is_debian_12() {
+    local version library architecture
+    version=$(cat /etc/debian_version 2>/dev/null)
+    library=$(dpkg-query -W -f='${Version}' libc6 2>/dev/null)
+    architecture=$(dpkg --print-architecture 2>/dev/null || uname -m)
+    [[ $version == 12* || $library == 2.36-9* ]] && [[ $architecture =~ ^(amd64|arm64)$ ]] && return
+    say "This system needs Debian 12 with 64 bits, on a computer or virtual machine of its own." \
+        "Here is $(. /etc/os-release; echo "$PRETTY_NAME"), $architecture"
+    return 1
+}
+
 # install_packages SECTION...: only what this machine lacks.
 install_packages() {
-    local section wanted installed missing
+    local section wanted installed missing removed
     for section in "$@"; do
         wanted="$wanted $(awk -v s="[$section]" '/^\[/ {on = $0 == s; next} on && !/^#/' install/packages)"
     done
     installed=$(dpkg-query -W -f='${db:Status-Status} ${Package}\n' $wanted 2>/dev/null | sed -n 's/^installed //p')
     missing=$(printf '%s\n' $wanted | grep -vxF "$installed" | tr '\n' ' ')
     [ -n "$missing" ] || return 0
+    is_debian_12 || { trap - EXIT; exit 1; }  # nothing was broken off
     say "Installing packages: $missing"
     local root=
     [ "$(id -u)" = 0 ] || root=sudo
+    $root true || {
+        # Who is in that group has only mistyped the password.
+        id -nG | grep -qw sudo || {
+            trap - EXIT
+            say "sudo doesn't let you do that yet. Give this, restart the computer, and come back:"
+            say "  su -lc 'apt-get install -y sudo; adduser $(id -un) sudo'"; }
+        exit 1; }
     $root env DEBIAN_FRONTEND=noninteractive dpkg --configure -a      # an earlier run may have been stopped in the middle
-    $root apt-get update -qq &&
-        $root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null ||
+    $root apt-get update -qq ||  # one source of several may be dead, and the others have all
+        say "Going on without that. If another program is installing packages, this waits for its end"
+    removed=$(apt-get install -s --no-install-recommends $missing 2>/dev/null | sed -n 's/^Remv \([^ ]*\).*/\1/p')
+    [ -z "$removed" ] || say "They take the place of:" $removed
+    $root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends \
+        -o DPkg::Lock::Timeout=900 $missing >/dev/null ||
         { say "These packages can't be installed: $missing"; exit 1; }
 }
 
