@@ -109,6 +109,10 @@ build_targets() {
         as_user "$builder" build_targets "$@" || exit
         return
     fi
+    [ -e build ] || [ -w . ] || {
+        say "This folder belongs to $(stat -c %U .). Give it to yourself: sudo chown -R $(id -un): ${top@Q}"
+        trap - EXIT
+        exit 1; }
     mkdir -p build
     [ -w build ] || {
         say "$top/build belongs to $(stat -c %U build). Only that user and root can build there"
@@ -120,14 +124,27 @@ build_targets() {
     [ "${made_for:-.}" -ef . ] || rm -rf "$build"
     if [ ! -f "$build/build.ninja" ]; then
         say "Configuring"
-        cmake --preset "$preset" >"$log" 2>&1 || { tail -30 "$log"; exit 1; }
+        cmake --preset "$preset" >"$log" 2>&1 || { tail -30 "$log"; is_debian_12; exit 1; }
     fi
     (sleep 2 >/dev/null && say "Building (the first time takes some minutes)") &
     notice=$!
-    flock "$build" ninja -C "$build" "$@" >"$log" 2>&1
+    (
+        flock 8
+        # A power cut leaves files with nothing in them, which ninja takes for built.
+        ninja -C "$build" -t targets all | sed 's/: [^:]*$//' | tr '\n' '\0' |
+            env -C "$build" find -files0-from - -maxdepth 0 -type f -size 0 -delete 2>/dev/null
+        # Ninja starts two compilers more than there are processors, and each takes up to 400 MB beside what else runs.
+        compilers=$(awk '/^MemTotal/ {print int($2 / 600000) + ($2 < 600000)}' /proc/meminfo)
+        [ "$compilers" -gt "$(($(nproc) + 1))" ] || set -- -j "$compilers" "$@"
+        exec ninja -C "$build" "$@"
+    ) 8<"$build" >"$log" 2>&1
     status=$?
     kill $notice 2>/dev/null
-    [ $status = 0 ] || { grep -A5 -E 'error|FAILED|undefined' "$log" | head -60; say "The build failed; all of it: $log"; exit 1; }
+    [ $status = 0 ] || {
+        grep -A5 -E 'error|FAILED|undefined' "$log" | head -60
+        say "The build failed; all of it: $log"
+        is_debian_12
+        exit 1; }
 }
 
 # For as_owner, as are the other functions with relative paths. Where the owner has made a pipe, cat would wait for ever.
