@@ -236,7 +236,11 @@ replace_files() {
     local needed room
     get_rights
     say "Laying out the installation in $installation"
-    [ -e "$installation" ] || { mkdir -p "$installation" && use_installation "$installation"; }
+    if [ ! -e "$installation" ]; then
+        # It belongs to the user who has the sources, also where root comes first.
+        { [ "$(id -u)" = 0 ] && as_user "$(stat -c %u .)" mkdir "$installation" 2>/dev/null; } || mkdir -p "$installation"
+        use_installation "$installation"
+    fi
     rm -rf "$staging" "$build/install_manifest.txt" "$top/build/install.log"  # which may be another user's
     DESTDIR=$staging cmake --install "$build" --prefix "$installation" >"$top/build/install.log" 2>&1 ||
         { tail -20 "$top/build/install.log"; exit 1; }
@@ -247,6 +251,7 @@ replace_files() {
     as_owner rm -f .laid-out
     new_files . ! -path './lib/icc/*' | as_owner tar -xp &&
         new_files ./lib/icc | as_owner tar -xp --skip-old-files &&
+        as_owner sync -f . lib &&  # else a power cut soon after leaves programs with nothing in them
         say "$1" | as_owner tee .laid-out >/dev/null || exit 1
     rm -rf "$top"/build/staging* 2>/dev/null  # another user's may have to stay
 }
