@@ -183,6 +183,18 @@ TEST(Installation, isSeenToStartWhateverItsLogHolds)
     endUpdated(server);
 }
 
+TEST(Installation, namesTheOneThatHasItsPort)
+{
+    INSTALLATION first;
+    const INSTALLATION second;
+    first.start();
+    std::ofstream(second.root / "etc/kx.conf", std::ios::app) << "port = " << first.port << '\n';
+    const std::string preset = fs::path(KX_TREE).parent_path().filename();
+    EXPECT_THAT(shell("preset=" + preset + " " KX_SOURCE "/run update " + KXShellWord(second.root)).output,
+                HasSubstr("since the one in " + first.root.string() + " uses port"));
+    EXPECT_EQ(first.end(SIGTERM), 0);
+}
+
 TEST(Installation, isLeftAsItIsWhereAnUpdateIsInterrupted)
 {
     const INSTALLATION server;
@@ -278,7 +290,7 @@ TEST(Installation, ofAnotherUserPrintsAllFilesOfALoopUntilCtrlC)
     EXPECT_THAT(shell(begin + "script -qec 'bash ./look' /dev/null").output, HasSubstr("none"))
         << "on root's terminal its programs could read what root types";
     const std::string loop =
-        shell(begin + "script -qec 'ls *.ps | while read file; do ./run $file; done' /dev/null").output;
+        shell(begin + "script -qec 'ls *.ps | while read file; do ./run $file --to SC-P9000; done' /dev/null").output;
     EXPECT_THAT(loop, testing::AllOf(HasSubstr("first is printed"), HasSubstr("second is printed")));
 
     server.client("switch SC-P9000 off");
@@ -300,6 +312,52 @@ TEST(Installation, isBuiltAsTheUserWhoHasTheSourcesAlsoByRoot)
     const std::string word = KXShellWord(folder);
     const SHELLRESULT built = shell("chown -R nobody " + word + " && cd " + word + " && bash ./build_it");
     EXPECT_EQ(contentOf(build / "system"), "nobody\n") << built.output;
+    fs::resize_file(build / "system", 0);
+    shell("cd " + word + " && bash ./build_it");
+    EXPECT_EQ(contentOf(build / "system"), "nobody\n") << "a power cut has left it empty";
+
+    fs::create_directories(build / "tree/bin");
+    std::ofstream(build / "cmake_install.cmake")
+        << "file(WRITE \"$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/bin/ovserver\" new)\n"
+           "file(WRITE \"$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/lib/icc/rgb.icc\" new)\n";
+    std::ofstream(folder / "lay_it_out") << ". tools/common.sh; lay_out\n";
+    const SHELLRESULT laid_out = shell("cd " + word + " && bash ./lay_it_out; stat -c %U installation/bin/ovserver");
+    EXPECT_EQ(laid_out.output, "Laying out the installation in " + (folder / "installation").string() + "\nnobody\n");
+    fs::remove_all(folder);
+}
+
+TEST(Installation, getsItsPackagesFromTheRightSystemOnly)
+{
+    const INSTALLATION server;
+    const fs::path folder = scriptsBeside(server), programs = folder / "programs";
+    fs::create_directory(programs);
+    const auto play = [&](const char* name, const std::string& script) {
+        std::ofstream(programs / name) << "#!/bin/sh\n" << script << '\n';
+        fs::permissions(programs / name, fs::perms::all);
+    };
+    play("sudo", "exec \"$@\"");
+    play("apt-get", "case \"$1 $2\" in update*) exit 100 ;; *-y) echo installed >&2 ;; esac");
+    std::ofstream(folder / "get_them") << "PATH=$PWD/programs:$PATH; . tools/common.sh; install_packages run\n";
+    const struct {
+        const char *what, *version, *library, *architecture;
+        bool fits;
+    } cases[] = {
+        {"Debian 12", "12.11", "2.36-9+deb12u10", "amd64", true},
+        {"made from it, with a version of its own", "6.1", "2.36-9+rpt2+deb12u10", "arm64", true},
+        {"32 bits", "12.11", "2.36-9+deb12u10", "armhf", false},
+        {"Debian 13", "13.1", "2.41-12", "amd64", false},
+        {"Ubuntu", "bookworm/sid", "2.35-0ubuntu3", "amd64", false},
+    };
+    for (const auto& one : cases) {
+        play("cat", "echo "s + one.version);
+        play("dpkg", "echo "s + one.architecture);
+        play("dpkg-query", "case \"$*\" in *\\ libc6) echo "s + one.library + " ;; esac");
+        const SHELLRESULT result = shell("cd " + KXShellWord(folder) + " && bash ./get_them");
+        EXPECT_EQ(result.status == 0, one.fits) << one.what << ": " << result.output;
+        EXPECT_THAT(result.output, HasSubstr(one.fits ? "\ninstalled\n" : "This system needs Debian 12")) << one.what;
+    }
+    play("dpkg-query", "shift 2; printf 'installed %s\\n' \"$@\"");
+    EXPECT_EQ(shell("cd " + KXShellWord(folder) + " && bash ./get_them").output, "") << "what works isn't shut out";
     fs::remove_all(folder);
 }
 
