@@ -135,7 +135,7 @@ void MESSAGES::understand(const std::string& line)
     const std::size_t text = line.find_first_not_of(" \t");
     if (text == std::string::npos) return;
     if (isBanner(line) && !line.substr(BANNER.size()).starts_with(KNOWN_VERSION))
-        complain(begun_, LOG_LEVEL_SERVER,
+        complain(begun_, LOG_LEVEL_WARNING,
                  line + " is installed. This server knows version 10.0: pages may fail or look different");
     unsigned page = begun_ + holdsOneOf(line, {"Couldn't get page info", "page not found", "Couldn't initialise file"});
     if (line.starts_with("Loading ")) first_with_system_fonts_ = std::min(first_with_system_fonts_, page);
