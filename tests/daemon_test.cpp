@@ -105,6 +105,17 @@ TEST(Daemon, startsInEachMode)
     EXPECT_TRUE(std::regex_match(id, std::regex("[0-9a-fA-F]{16}"))) << id;
 }
 
+TEST(Daemon, outlivesItsTerminalWhereNohupHasStartedIt)
+{
+    INSTALLATION server;
+    const auto before = std::signal(SIGHUP, SIG_IGN);
+    server.start();
+    std::signal(SIGHUP, before);
+    ::kill(server.process(), SIGHUP);
+    EXPECT_THAT(server.client("print --test welcome.pdf"), testing::HasSubstr("is printed"));
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
 TEST(Daemon, refusesASecondStartAndOutlivesACrash)
 {
     INSTALLATION server;

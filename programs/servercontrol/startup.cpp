@@ -46,7 +46,9 @@ void orvane_shutdown(int)
 
 void handleSignals(void (*handler)(int))
 {
-    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, handler);
+    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, handler);
+    // "nohup" ignores it, so that the program outlives its terminal.
+    if (std::signal(SIGHUP, SIG_IGN) != SIG_IGN) std::signal(SIGHUP, handler);
 }
 
 // Only a message to the user is left. It holds up neither a later start nor a signal.

@@ -124,7 +124,9 @@ int enterDaemon(const DAEMON& daemon, int argc, char** argv)
     struct sigaction stop {};
     stop.sa_handler = ovserver_cleanup;
     stop.sa_flags = SA_RESTART;
-    for (const int signal : {SIGHUP, SIGINT, SIGTERM}) ::sigaction(signal, &stop, nullptr);
+    for (const int signal : {SIGINT, SIGTERM}) ::sigaction(signal, &stop, nullptr);
+    // "nohup" ignores it, so that the daemon outlives its terminal.
+    if (std::signal(SIGHUP, SIG_IGN) != SIG_IGN) ::sigaction(SIGHUP, &stop, nullptr);
 
     KXStartLibrary(daemon.role);
     createEssentialServerDirectories();
