@@ -2,9 +2,12 @@
 #include "programs/servercontrol/open_documents.h"
 
 #include "kxapp/files.h"
+#include "kxlib/files/unique_fd.h"
 
 #include <QLocalSocket>
 #include <QTimer>
+#include <fcntl.h>
+#include <sys/file.h>
 
 namespace manager {
 
@@ -17,6 +20,14 @@ QString socketName()
 {
     return QString::fromStdString("orvane-servercontrol-" + KXDir::shortDigest(".")) +
            qEnvironmentVariable("DISPLAY").remove('/');
+}
+
+// Held while the socket's name comes or goes. Else one that ends could remove the next one's.
+UniqueFd lockName()
+{
+    UniqueFd installation(::open(".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    ::flock(installation.get(), LOCK_EX);
+    return installation;
 }
 
 bool reachRunningManager(QLocalSocket& socket)
@@ -54,10 +65,19 @@ bool handToRunningManager(const QStringList& files)
 
 OpenDocumentsService::OpenDocumentsService()
 {
+    const UniqueFd lock = lockName();
     if (QLocalSocket probe; reachRunningManager(probe)) return;
     removeServer(socketName());
     setSocketOptions(UserAccessOption);
     listen(socketName());
+}
+
+OpenDocumentsService::~OpenDocumentsService() { close(); }
+
+void OpenDocumentsService::close()
+{
+    const UniqueFd lock = lockName();
+    QLocalServer::close();
 }
 
 void OpenDocumentsService::serve(QWidget* window, const OPEN& open)

@@ -23,6 +23,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <optional>
 #include <sys/eventfd.h>
 #include <sys/stat.h>
 
@@ -172,9 +173,13 @@ int servercontrol(int argc, char** argv)
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
     KXCodecStartup();
     application.setWindowIcon(QIcon(":/servercontrol/orvane.svg"));
-    if (handToRunningManager(files)) return ENDED;
+    std::optional<OpenDocumentsService> service;
+    for (int attempt = 0; attempt < 2 && !(service && service->isListening()); ++attempt) {
+        if (handToRunningManager(files)) return ENDED;
+        service.emplace();  // it doesn't listen where another start has just been first
+    }
+    OpenDocumentsService& later_starts = *service;
     LogErrorTrimLogfile(log_keep_seconds);  // not earlier: it replaces the file that a running manager writes to
-    OpenDocumentsService later_starts;
 
     QStringList troubles;
     if (const char* complaint = openServerData(troubles)) {

@@ -67,6 +67,33 @@ TEST_F(Program, isOpenedOnceAndEndsAtASignalWithItsServer)
     EXPECT_TRUE(endsWithItsServer(program));
 }
 
+TEST_F(Program, isOpenedOnceByTwoStartsThatWaitForTheEndOfTheLastOne)
+{
+    start();
+    const int server = daemonProcess();
+    ::kill(server, SIGSTOP);
+    program.terminate();
+    ASSERT_TRUE(waitUntil([] { return shownWindow("Orvane").empty(); }));
+    QProcess other;
+    for (QProcess* process : {&next, &other}) {
+        process->start("bin/servercontrol", QStringList());
+        const std::string files = "ls -l /proc/" + std::to_string(process->processId()) + "/fd";
+        EXPECT_TRUE(waitUntil([&] { return countOf(shell(files).output, "socket:") == 2; }))
+            << "the screen's, and ours";
+    }
+    ::kill(server, SIGCONT);
+    EXPECT_TRUE(program.waitForFinished(60'000));
+    QProcess* running = nullptr;
+    EXPECT_TRUE(waitUntil(
+        [&] {
+            running = next.waitForFinished(100) || next.state() == QProcess::NotRunning ? &other : &next;
+            return running == &other || other.waitForFinished(100);
+        },
+        std::chrono::seconds(20)));
+    running->terminate();
+    EXPECT_TRUE(endsWithItsServer(*running));
+}
+
 TEST_F(Program, runsAsTheInstallationsOwnerAndTellsOthersWhoThatIs)
 {
     if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
