@@ -203,15 +203,21 @@ void ServerControl::processFiles(const QStringList& files, const std::function<v
     for (const QString& file : files)
         if (file.endsWith(backup_suffix)) backups << file;
     if (backups.size() != 1) return otherwise();
+    const QString& backup = backups.front();
+    if (backup == offered_backup_) return;  // somebody has opened it twice
     // A backup under way, or its questions, must come to an end first.
-    if (QApplication::activeModalWidget()) {
+    if (QApplication::activeModalWidget() || !offered_backup_.isEmpty()) {
         QTimer::singleShot(std::chrono::seconds(1), this, [=, this] { processFiles(backups, otherwise); });
-    } else if (restoreServerConfirmation()) {
-        pending_restore_ = backups.front();
-        quitWithoutAsking();
-    } else if (!close_without_asking_) {
-        otherwise();
+        return;
     }
+    offered_backup_ = backup;
+    if (restoreServerConfirmation()) {
+        pending_restore_ = backup;
+        quitWithoutAsking();
+        return;
+    }
+    offered_backup_.clear();
+    if (!close_without_asking_) otherwise();
 }
 
 RESTOREREPORT restore(const QString& file, OpenDocumentsService& later_starts)

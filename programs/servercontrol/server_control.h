@@ -70,6 +70,7 @@ private:
     QAction *toggle_action_ = nullptr, *restart_action_ = nullptr;
     std::array<QAction*, OPTION_COUNT> options_{};
     QString last_backup_, pending_restore_;
+    QString offered_backup_;  // the user is being asked whether to restore it, or has said yes
     bool close_without_asking_ = false;
 };
 
