@@ -92,7 +92,10 @@ void ServerControl::addOptionsMenu()
 {
     QMenu* menu = menuBar()->addMenu(tr("&Startup Options"));
     for (int i = 0; i < OPTION_COUNT; ++i) {
-        options_[i] = menu->addAction(tr(option_rows[i].text), this, &ServerControl::applyOptions);
+        options_[i] = menu->addAction(tr(option_rows[i].text), this, [this] {
+            applyOptions();
+            saveRegistry();  // the program may end without its window being closed
+        });
         options_[i]->setCheckable(true);
     }
     options_[CLUSTER_NODE]->setEnabled(QFile::exists(node_program));
@@ -206,10 +209,13 @@ void ServerControl::closeEvent(QCloseEvent* event)
     if (!close_without_asking_ && server_.isRunning()) {
         show();
         raise();
-        const auto answer = QMessageBox::question(this, tr("Really quit? "),
-                                                  tr("The server is currently running. Are you sure you want to exit?"),
-                                                  QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes);
-        if (answer != QMessageBox::Yes && !close_without_asking_) {
+        QMessageBox box(QMessageBox::Question, tr("Really quit? "),
+                        tr("The server is currently running. Are you sure you want to exit?"),
+                        QMessageBox::Yes | QMessageBox::No, this);
+        box.setInformativeText(tr("Nothing is printed then, until you start it again. To keep it running, minimise "
+                                  "this window."));
+        box.setDefaultButton(QMessageBox::Yes);
+        if (box.exec() != QMessageBox::Yes && !close_without_asking_) {
             event->ignore();
             return;
         }

@@ -127,9 +127,14 @@ TEST_F(Window, startsRestartsAndStopsTheServerInEachMode)
     EXPECT_TRUE(window->close());
     EXPECT_EQ(dialogs, "The server is currently running. Are you sure you want to exit?\n");
 
+    EXPECT_THAT(details, HasSubstr("To keep it running, minimise this window"));
+
     open();
     EXPECT_TRUE(action("Start as cluster node").isChecked());
     EXPECT_EQ(button().text(), "Start server");
+    action("Start as cluster node").trigger();
+    open();  // the other one's desktop has crashed
+    EXPECT_FALSE(action("Start as cluster node").isChecked());
 }
 
 TEST_F(Window, aCrashBringsAMailAndARestartAfterTenSeconds)
@@ -325,8 +330,12 @@ TEST_F(Window, stopsTheServerForABackupAndLeavesItWhenARestoreIsDeclined)
     answer = QMessageBox::No;
     window->processFiles({"a.kxb", "b.kxb"});
     EXPECT_EQ(dialogs, "");
+    QTimer::singleShot(0, [&] { window->processFiles({"monday.kxb"}); });  // a double-click too many
     window->processFiles({"monday.kxb", "notes.txt"});
-    EXPECT_THAT(dialogs, HasSubstr("from a backup will erase all existing data"));
+    QElapsedTimer since_answer;
+    since_answer.start();
+    runUntil([&] { return since_answer.elapsed() > 1500; });
+    EXPECT_EQ(countOf(dialogs, "from a backup will erase all existing data"), 1u);
     EXPECT_EQ(window->pendingRestore(), "");
     EXPECT_FALSE(isServerRunning()) << "it was stopped on purpose";
     window->processFiles({"monday.kxb"}, [&] { window->startOnLaunch(); });
