@@ -378,6 +378,9 @@ TEST(Installation, isBuiltAnewWhereTheSourcesHaveMoved)
     EXPECT_EQ(build(moved), "Configuring\n");
     EXPECT_TRUE(fs::exists(moved / "built"));
     EXPECT_EQ(build(moved), "") << "it stays there";
+    fs::resize_file(moved / "build/release/build.ninja", 0);
+    EXPECT_EQ(build(moved), "Configuring\n") << "a power cut has left it empty";
+    EXPECT_TRUE(fs::exists(moved / "built"));
     fs::remove_all(moved);
 }
 

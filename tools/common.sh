@@ -122,11 +122,12 @@ build_targets() {
     # Its files name the place that the sources had. Where they were moved or copied to, it begins anew.
     made_for=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$build/CMakeCache.txt" 2>/dev/null)
     [ "${made_for:-.}" -ef . ] || rm -rf "$build"
+    [ ! -f "$build/build.ninja" ] || [ -s "$build/build.ninja" ] || rm -rf "$build"  # a power cut has emptied it
     if [ ! -f "$build/build.ninja" ]; then
         say "Configuring"
         cmake --preset "$preset" >"$log" 2>&1 || { tail -30 "$log"; is_debian_12; exit 1; }
     fi
-    (sleep 2 >/dev/null && say "Building (the first time takes some minutes)") &
+    (sleep 2 &>/dev/null && say "Building (the first time takes some minutes)") &
     notice=$!
     (
         flock 8
