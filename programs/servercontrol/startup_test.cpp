@@ -19,7 +19,7 @@ protected:
     }
     ~Program() override
     {
-        for (QProcess* process : {&program, &next, &screen}) {
+        for (QProcess* process : {&program, &next, &other, &screen}) {
             process->terminate();
             process->waitForFinished();
         }
@@ -51,7 +51,7 @@ protected:
                manager.exitCode() == 0 && !isServerRunning();
     }
 
-    QProcess screen, program, next;
+    QProcess screen, program, next, other;
 };
 
 }  // namespace
@@ -74,7 +74,6 @@ TEST_F(Program, isOpenedOnceByTwoStartsThatWaitForTheEndOfTheLastOne)
     ::kill(server, SIGSTOP);
     program.terminate();
     ASSERT_TRUE(waitUntil([] { return shownWindow("Orvane").empty(); }));
-    QProcess other;
     for (QProcess* process : {&next, &other}) {
         process->start("bin/servercontrol", QStringList());
         const std::string files = "ls -l /proc/" + std::to_string(process->processId()) + "/fd";
