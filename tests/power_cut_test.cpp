@@ -10,6 +10,7 @@
 #include "shared/daemon/rpc_service.h"
 
 #include <gtest/gtest.h>
+#include <set>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -166,6 +167,29 @@ TEST_F(PowerCut, losesNoDocumentThatWasAccepted)
     EXPECT_EQ(shop.documentOf(shop.jobs(QUEUE_ASSET)[0]), SHOP::small_page);
     ftp.stop();
     fs::remove_all(ftp.directory);
+}
+
+// A drive with old plans of which only the new ones are to be printed.
+TEST_F(PowerCut, printsNothingAgainThatMustStayInItsFolder)
+{
+    const fs::path folder = shop.root / far_folder;
+    fs::create_directories(folder);
+    shop.drop("far/hot", "old.plt", plot("old"));
+    ASSERT_EQ(::mount(folder.c_str(), folder.c_str(), nullptr, MS_BIND, nullptr), 0);
+    ASSERT_EQ(::mount(nullptr, folder.c_str(), nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr), 0);
+    PAGESETUP far = shop.get<TYPE_PAGESETUP>("Model");
+    far.options2 = INPUT_DROP_FOLDER1;
+    far.drop_folder = far_folder;
+    shop.add<TYPE_PAGESETUP>("Far", far);
+    ASSERT_EQ(shop.jobs(QUEUE_PRINT, 1).size(), 1u) << shop.log();
+    std::ofstream(shop.root / "document") << plot("another");
+    shop.submit("Model", "another.plt", shop.root / "document");
+    ASSERT_EQ(shop.jobs(QUEUE_PRINT, 2).size(), 2u) << shop.log();
+    cut();
+    shop.drop("far/hot", "young.plt", plot("young"));  // files are taken by name
+    std::multiset<std::string> names;
+    for (const KXJOB& job : shop.jobs(QUEUE_PRINT, 3)) names.insert(job.name);
+    EXPECT_EQ(names, (std::multiset<std::string>{"another", "old", "young"})) << shop.log();
 }
 
 TEST_F(PowerCut, repeatsNoPrintedCopy)

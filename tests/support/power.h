@@ -61,10 +61,12 @@ private:
     struct DISK {
         std::filesystem::path folder, file;
         std::string then() const { return file.string() + ".then"; }
-        // Left alone the file system would store what has changed every five seconds.
+        // Left alone the file system would store what has changed every five seconds, and a file's content before a
+        // name that it takes over, which others don't.
         bool switchOn() const
         {
-            return shell("mount -o loop,commit=1000 " + KXShellWord(file) + ' ' + KXShellWord(folder)).status == 0;
+            return shell("mount -o loop,commit=1000,noauto_da_alloc " + KXShellWord(file) + ' ' + KXShellWord(folder))
+                       .status == 0;
         }
     };
     bool add(const std::filesystem::path& folder)

@@ -30,6 +30,13 @@ int seekInFile(void* cookie, off64_t* place, int from)
     return *place < 0 ? -1 : 0;
 }
 
+// Some file systems store a new name before the content. A power cut in between would leave an empty file.
+bool isStored(const std::string& path)
+{
+    const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    return file && (::fdatasync(file.get()) == 0 || errno == EINVAL);  // some have nothing to sync
+}
+
 int closeFile(void* cookie) { return ::close(descriptor(cookie)); }
 
 FILE* openToWrite(const std::string& path, bool append)
@@ -118,7 +125,7 @@ int KXREPLACEFILE::commit()
 {
     if (!file_) return -1;
     const std::string beside = path_ + ".part";
-    if (KX_fclose(file_) == 0 && std::rename(beside.c_str(), path_.c_str()) == 0) return 0;
+    if (KX_fclose(file_) == 0 && isStored(beside) && std::rename(beside.c_str(), path_.c_str()) == 0) return 0;
     KXLOG(LOG_LEVEL_ERROR, "Cannot write %s: %s", path_.c_str(), std::strerror(errno));
     ::unlink(beside.c_str());
     return -1;
