@@ -98,6 +98,14 @@ template <class Make> std::string makeScratch(const std::string& base, const std
     return {};
 }
 
+constexpr unsigned virtualbox_folder = 0x786f4256;
+
+unsigned fileSystemOf(const std::string& path)  // 0: it can't be read
+{
+    struct statfs info;
+    return ::statfs(path.c_str(), &info) == 0 ? static_cast<unsigned>(info.f_type) : 0;
+}
+
 bool isControl(char c) { return static_cast<unsigned char>(c) < 0x20 || c == 0x7f; }
 
 }  // namespace
@@ -226,25 +234,27 @@ std::int64_t GetTotalDiskSpace(const std::string& path)
 
 bool isPathOnNetworkDrive(const std::string& path)
 {
-    struct statfs info;
-    if (::statfs(path.c_str(), &info) != 0) return false;
-    constexpr std::array<unsigned, 7> network{
-        NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, 0xff534d42 /* cifs */, 0xfe534d42 /* smb2 */, AFS_SUPER_MAGIC,
-        V9FS_MAGIC,      0x65735546 /* fuse */};
-    return std::find(network.begin(), network.end(), static_cast<unsigned>(info.f_type)) != network.end();
+    constexpr std::array<unsigned, 13> local{
+        EXT4_SUPER_MAGIC,      XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC, F2FS_SUPER_MAGIC,  0x2fc12fc1 /* ZFS */,
+        OVERLAYFS_SUPER_MAGIC, TMPFS_MAGIC,     RAMFS_MAGIC,       MSDOS_SUPER_MAGIC, EXFAT_SUPER_MAGIC,
+        0x7366746e /* NTFS */, UDF_SUPER_MAGIC, ISOFS_SUPER_MAGIC};
+    const unsigned type = fileSystemOf(path);
+    return type != 0 && std::find(local.begin(), local.end(), type) == local.end();
 }
 
 FILEUSE KXFileUse(const UniqueFd& file)
 {
+    const std::string path = "/proc/self/fd/" + std::to_string(file.get());
     // A write lease is refused while anybody else has the file open. It is given back at once.
     if (::fcntl(file.get(), F_SETLEASE, F_WRLCK) == 0) {
         ::fcntl(file.get(), F_SETLEASE, F_UNLCK);
-        return FILE_FREE;
+        // In a virtual machine the folders of its host grant it without asking the host.
+        return fileSystemOf(path) == virtualbox_folder ? FILE_USE_UNKNOWN : FILE_FREE;
     }
     // NFS and CIFS refuse a lease in the same way when their server hasn't granted one. A lock could disturb a writer
     // on another machine there.
     const bool in_use = errno == EAGAIN;
-    if (isPathOnNetworkDrive("/proc/self/fd/" + std::to_string(file.get()))) return FILE_USE_UNKNOWN;
+    if (isPathOnNetworkDrive(path)) return FILE_USE_UNKNOWN;
     return in_use || ::flock(file.get(), LOCK_EX | LOCK_NB) != 0 ? FILE_IN_USE : FILE_USE_UNKNOWN;
 }
 

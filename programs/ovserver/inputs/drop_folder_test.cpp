@@ -20,12 +20,12 @@ using namespace std::chrono_literals;
 
 // NFS refuses a lease for any file, as a local disk does for one that somebody has open. So an open file on a disk that
 // says that it is NFS stands for every file there.
-static bool disks_are_nfs = false;
+static unsigned file_system = 0;  // 0: the real one
 extern "C" int statfs(const char* path, struct statfs* info) noexcept
 {
     static const auto real = reinterpret_cast<decltype(&statfs)>(::dlsym(RTLD_NEXT, "statfs"));
     const int result = real(path, info);
-    if (disks_are_nfs) info->f_type = NFS_SUPER_MAGIC;
+    if (file_system) info->f_type = file_system;
     return result;
 }
 
@@ -200,8 +200,8 @@ TEST_F(DropFolderPasses, leaveTheOriginalOfAHardLinkToItsUser)
 TEST_F(DropFolderPasses, takeFilesFromNetworkDrivesOnceTheyAreWhole)
 {
     const struct NFS {
-        NFS() { disks_are_nfs = true; }
-        ~NFS() { disks_are_nfs = false; }
+        NFS() { file_system = NFS_SUPER_MAGIC; }
+        ~NFS() { file_system = 0; }
     } nfs;
     const std::ofstream in_use[] = {std::ofstream(folder / "plot.plt", std::ios::app),
                                     std::ofstream(folder / "half.pdf", std::ios::app),
@@ -217,11 +217,22 @@ TEST_F(DropFolderPasses, takeFilesFromNetworkDrivesOnceTheyAreWhole)
     EXPECT_EQ(takenAt(601s), "half;");
 }
 
+TEST_F(DropFolderPasses, trustNoLeaseInAFolderOfTheHost)
+{
+    file_system = 0x786f4256;  // that of a virtual machine
+    drop("half.pdf", "%PDF-1.4 half");
+    drop("whole.pdf", "%PDF-1.4 whole %%EOF\n");
+    takenAt(0s);
+    EXPECT_EQ(takenAt(10s) + takenAt(60s), "") << "the host may still be copying";
+    EXPECT_EQ(takenAt(70s), "whole;");
+    file_system = 0;
+}
+
 TEST_F(DropFolderPasses, waitForTheWriterWhomTheWatchHasSeen)
 {
     const auto watch = FolderWatch::open(folder);
     files = std::make_unique<DROPFOLDER>(input, folder, abort, watch.get());
-    disks_are_nfs = true;  // so the lease tells nothing
+    file_system = NFS_SUPER_MAGIC;  // so the lease tells nothing
     std::ofstream pauses(folder / "pauses.plt"), holds(folder / "closed.plt");
     pauses << "half" << std::flush;
     drop("closed.plt");
@@ -232,7 +243,7 @@ TEST_F(DropFolderPasses, waitForTheWriterWhomTheWatchHasSeen)
     pauses.close();
     while (watch->wait(50ms, nullptr)) {}
     EXPECT_EQ(takenAt(910s), "pauses;");
-    disks_are_nfs = false;
+    file_system = 0;
 }
 
 TEST_F(DropFolderPasses, copyOnceWhatMustStay)
