@@ -39,7 +39,7 @@ protected:
     {
         fs::create_directories(folder);
         std::ofstream(folder + "/print.prn", std::ios::binary) << content;
-        job.name = "two/three";
+        job.name = "1:2/three";
         job.id = 17;
         job.output_pages = {RIPJOBPAGE{.type = PAGE_PRINT, .files = {PAGEFILE{.path = folder + "/print.prn"}}}};
     }
@@ -177,8 +177,8 @@ TEST_F(Destinations, folderKeepsOneFileForEachCopy)
         names.insert(entry.path().filename());
         EXPECT_EQ(entry.file_size(), content.size());
     }
-    EXPECT_EQ(names, (std::set<std::string>{"two_three_17.prn", "two_three_17_2.prn", "two_three_17_2.bmp",
-                                            "two_three_17_2-3.prn"}));
+    EXPECT_EQ(names, (std::set<std::string>{"1_2_three_17.prn", "1_2_three_17_2.prn", "1_2_three_17_2.bmp",
+                                            "1_2_three_17_2-3.prn"}));
 
     fs::remove_all(folder + "/out");
     std::ofstream(folder + "/print.prn", std::ios::binary) << std::string(content.size() + 1, 'x');
@@ -201,7 +201,7 @@ TEST_F(Destinations, folderKeepsOneFileForEachCopy)
     std::atomic<bool> was_open = false;
     const std::jthread watcher([&](const std::stop_token& stop) {
         while (!stop.stop_requested())
-            for (const char* name : {"two_three_17_2.prn", ".two_three_17_2.prn.part"}) {  // he takes all that he sees
+            for (const char* name : {"1_2_three_17_2.prn", ".1_2_three_17_2.prn.part"}) {  // he takes all that he sees
                 const std::string path = folder + "/out/" + name;
                 const UniqueFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
                 if (file && ::fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN) was_open = true;

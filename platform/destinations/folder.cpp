@@ -49,7 +49,7 @@ std::string endingOf(const PAGEFILE& file) { return fs::path(file.path).extensio
 // place.
 std::string nameOfCopy(const KXJOB& job, const std::vector<PAGEFILE>& files, std::size_t place)
 {
-    std::string name = MakeValidFilename(job.name).append("_").append(std::to_string(job.id));
+    std::string name = nameForAnyDisk(MakeValidFilename(job.name)).append("_").append(std::to_string(job.id));
     if (job.copies_printed > 0) name.append("_").append(std::to_string(job.copies_printed + 1));
     const std::string ending = endingOf(files[place]);
     if (std::ranges::count(std::span(files).first(place), ending, endingOf) > 0)

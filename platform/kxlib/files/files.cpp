@@ -79,7 +79,7 @@ template <class Make> std::string makeScratch(const std::string& base, const std
 {
     const std::size_t slash = base.rfind('/');
     const std::string folder = slash == std::string::npos ? "" : base.substr(0, slash + 1);
-    const std::string name = base.substr(folder.size());
+    const std::string name = nameForAnyDisk(base.substr(folder.size()));
     for (int tries = 0; tries < 100; ++tries) {
         const std::string end = SCRATCH_MARK + std::to_string(AllocateUniqueNumber()) + extension;
         const std::string path = folder + cutText(name, end.size() < 255 ? 255 - end.size() : 0) + end;
@@ -142,6 +142,13 @@ std::string MakeValidFilename(const std::string& name)
     if (valid.empty()) return "_";
     if (valid[0] == '.') valid[0] = '_';
     return valid;
+}
+
+std::string nameForAnyDisk(std::string name)
+{
+    std::ranges::replace_if(
+        name, [](char c) { return std::string_view("\"*:<>?|").find(c) != std::string_view::npos; }, '_');
+    return name;
 }
 
 bool isPlainFileName(const std::string& name)

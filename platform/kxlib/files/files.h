@@ -23,6 +23,8 @@ std::string GetScratchDirectory(const std::string& base, const std::string& exte
 
 // one harmless component, always the same for a name; never empty
 std::string MakeValidFilename(const std::string& name);
+// Without the characters that Windows refuses, and external disks as they come from the shop.
+std::string nameForAnyDisk(std::string name);
 bool isPlainFileName(const std::string& name);  // not empty, no slash, backslash or control character, not "." or ".."
 // A printer's address as the name of a file or directory; empty when it holds more than letters, digits and ".:-_%".
 std::string addressAsFileName(const std::string& address);

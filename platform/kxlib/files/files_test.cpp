@@ -118,6 +118,7 @@ TEST_F(Files, scratchFilesAndReplacement)
     const std::string path = GetScratchFile("spool/new/" + std::string(300, 'x'), ".pdf");
     ASSERT_TRUE(fs::exists(path));
     EXPECT_LE(fs::path(path).filename().string().size(), 255u);
+    EXPECT_TRUE(GetScratchFile("spool/Plan 1:100 \"A?\"", ".spl").starts_with("spool/Plan 1_100 _A___kxfile"));
     std::ofstream("kept") << "old";
     {
         KXREPLACEFILE lost("kept");
