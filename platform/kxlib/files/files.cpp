@@ -14,12 +14,15 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
+#include <limits>
 #include <linux/magic.h>
 #include <mutex>
 #include <sys/file.h>
+#include <sys/quota.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/syscall.h>
 #include <sys/vfs.h>
 #include <unistd.h>
 
@@ -96,6 +99,23 @@ template <class Make> std::string makeScratch(const std::string& base, const std
         }
     }
     return {};
+}
+
+struct DISKQUOTA {  // of this user, in bytes
+    std::uint64_t most = std::numeric_limits<std::int64_t>::max(), left = most;
+};
+
+DISKQUOTA quotaOn(const std::string& path)
+{
+    DISKQUOTA quota;
+    struct dqblk of_user {};
+    const UniqueFd place(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (::syscall(SYS_quotactl_fd, place.get(), QCMD(Q_GETQUOTA, USRQUOTA), ::geteuid(), &of_user) != 0) return quota;
+    if (const std::uint64_t hard_limit = of_user.dqb_bhardlimit * QIF_DQBLKSIZE)
+        quota = {.most = hard_limit, .left = hard_limit - std::min(hard_limit, std::uint64_t{of_user.dqb_curspace})};
+    const auto end_of_grace = static_cast<std::time_t>(of_user.dqb_btime);  // 0: he is below his soft limit
+    if (end_of_grace != 0 && end_of_grace <= std::time(nullptr)) quota.left = 0;
+    return quota;
 }
 
 constexpr unsigned virtualbox_folder = 0x786f4256;
@@ -230,13 +250,14 @@ std::int64_t GetFreeDiskSpace(const std::string& path)
     if (::statvfs(path.c_str(), &info) != 0) return 0;
     constexpr fsfilcnt_t files_of_a_page = 100;  // more than a step makes, with those of its programs
     const bool takes_files = !(info.f_flag & ST_RDONLY) && (info.f_files == 0 || info.f_favail > files_of_a_page);
-    return takes_files ? static_cast<std::int64_t>(info.f_bavail * info.f_frsize) : 0;
+    return takes_files ? static_cast<std::int64_t>(std::min(info.f_bavail * info.f_frsize, quotaOn(path).left)) : 0;
 }
 
 std::int64_t GetTotalDiskSpace(const std::string& path)
 {
     struct statvfs info;
-    return ::statvfs(path.c_str(), &info) == 0 ? static_cast<std::int64_t>(info.f_blocks * info.f_frsize) : 0;
+    if (::statvfs(path.c_str(), &info) != 0) return 0;
+    return static_cast<std::int64_t>(std::min(info.f_blocks * info.f_frsize, quotaOn(path).most));
 }
 
 bool isPathOnNetworkDrive(const std::string& path)

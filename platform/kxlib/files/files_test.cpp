@@ -2,11 +2,16 @@
 #include "kxlib/files/membuf.h"
 #include "kxlib/files/stream.h"
 
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <memory>
 #include <set>
+#include <sys/mount.h>
+#include <sys/quota.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -111,6 +116,25 @@ TEST_F(Files, aFileInUseIsNotTaken)
     writer.close();
     EXPECT_EQ(kxopen_excl("drop.pdf", file), FILE_FREE);
     EXPECT_TRUE(file);
+}
+
+TEST_F(Files, aDiskHasNoMoreRoomThanTheQuotaLeaves)
+{
+    fs::create_directory("home");
+    const std::shared_ptr<void> at_the_end(nullptr, [](void*) { ::umount2("home", MNT_DETACH); });
+    const int mounted = std::system("exec 2>/dev/null; truncate -s 50M disk && /sbin/mkfs.ext4 -q -O quota disk && "
+                                    "mount -o loop,usrquota disk home");
+    struct dqblk quota {};
+    quota.dqb_bhardlimit = 10'000;
+    quota.dqb_valid = QIF_BLIMITS;
+    const UniqueFd home(::open("home", O_RDONLY | O_CLOEXEC));
+    if (mounted != 0 || ::syscall(SYS_quotactl_fd, home.get(), QCMD(Q_SETQUOTA, USRQUOTA), ::geteuid(), &quota) != 0)
+        GTEST_SKIP() << "no disk with quotas can be mounted here";
+    const std::int64_t free = GetFreeDiskSpace("home");
+    EXPECT_LT(free, 10'240'000);
+    std::ofstream("home/page") << std::string(4'096'000, 'x');
+    EXPECT_EQ(GetFreeDiskSpace("home"), free - 4'096'000);
+    EXPECT_EQ(GetTotalDiskSpace("home"), 10'240'000);
 }
 
 TEST_F(Files, scratchFilesAndReplacement)

@@ -39,14 +39,24 @@ struct {
     std::map<unsigned, KXLACKOFROOM> lacking;  // by job
 } steps;
 
+// What a quota leaves may show only when it is taken. Gives the error number, or 0.
+int takeReserve(const std::string& directory)
+{
+    const UniqueFd file(::open(directory.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
+    return !file || ::fallocate(file.get(), 0, 0, KXDiskReserve(directory)) == 0 || errno == EOPNOTSUPP ? 0 : errno;
+}
+
 void warnThatJobsWait(const std::string& directory)
 {
     constexpr auto pause = 10min;
     static std::mutex mutex;
     static std::map<std::string, CLOCK::time_point> warned;  // by what was said
     const std::string why = KXWhyNotWritable(directory);
-    const std::string warning = why.empty() ? "The disk of " + directory + " is full, jobs wait for room"
-                                            : why + ". Jobs wait until that is possible";
+    const std::string warning =
+        !why.empty() ? why + ". Jobs wait until that is possible"
+        : takeReserve(directory) == EDQUOT
+            ? "The disk quota of the server's user is used up, jobs wait for room in " + directory
+            : "The disk of " + directory + " is full, jobs wait for room";
     const std::lock_guard lock(mutex);
     const auto [last, is_first] = warned.try_emplace(warning, CLOCK::now());
     if (!is_first && CLOCK::now() - last->second < pause) return;
@@ -74,13 +84,6 @@ bool isLow()
     return false;
 }
 
-// What a quota leaves shows only when it is taken.
-bool takesReserve(const std::string& directory)
-{
-    const UniqueFd file(::open(directory.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
-    return !file || ::fallocate(file.get(), 0, 0, KXDiskReserve(directory)) == 0 || errno == EOPNOTSUPP;
-}
-
 // Whether jobs make the disk low, and not what others have there. Waiting changes nothing then.
 bool isLowByJobs(const std::string& directory)
 {
@@ -101,7 +104,11 @@ bool isLowByJobs(const std::string& directory)
 // For a page beside which nothing else can leave.
 bool mayHaveLastTry(const std::string& directory)
 {
-    return isLowByJobs(directory) || (!isLow() && takesReserve(directory));
+    if (isLowByJobs(directory)) return true;
+    if (isLow()) return false;
+    const bool has_room = takeReserve(directory) == 0;
+    if (!has_room) warnThatJobsWait(directory);
+    return has_room;
 }
 
 bool isSheet(KXQUEUE queue) { return queue == QUEUE_NEST || queue == QUEUE_DUPLEX; }
