@@ -15,9 +15,11 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <limits>
+#include <linux/btrfs.h>
 #include <linux/magic.h>
 #include <mutex>
 #include <sys/file.h>
+#include <sys/ioctl.h>
 #include <sys/quota.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
@@ -251,6 +253,17 @@ std::int64_t GetFreeDiskSpace(const std::string& path)
     constexpr fsfilcnt_t files_of_a_page = 100;  // more than a step makes, with those of its programs
     const bool takes_files = !(info.f_flag & ST_RDONLY) && (info.f_files == 0 || info.f_favail > files_of_a_page);
     return takes_files ? static_cast<std::int64_t>(std::min(info.f_bavail * info.f_frsize, quotaOn(path).left)) : 0;
+}
+
+std::int64_t KXFreeAfterRemovals(const std::string& path, std::uint64_t wanted)
+{
+    const std::int64_t free = GetFreeDiskSpace(path);
+    if (static_cast<std::uint64_t>(free) >= wanted) return free;
+    const UniqueFd place(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    __u64 commit = 0;                                                           // its number
+    if (::ioctl(place.get(), BTRFS_IOC_START_SYNC, &commit) != 0) return free;  // another file system
+    ::ioctl(place.get(), BTRFS_IOC_WAIT_SYNC, &commit);
+    return GetFreeDiskSpace(path);
 }
 
 std::int64_t GetTotalDiskSpace(const std::string& path)

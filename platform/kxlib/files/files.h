@@ -32,7 +32,10 @@ std::string addressAsFileName(const std::string& address);
 std::string KXResolveInside(const std::string& path, std::span<const std::string> directories);
 std::string StripTrailingFileExtensions(std::string name);  // the last one and a ".tar" before it, never the whole name
 std::vector<DIRENTRY> KXGetDirList(const std::string& directory);  // by name, without "." and "..", links not followed
-std::int64_t GetFreeDiskSpace(const std::string& path);   // bytes that this user may fill; 0 when it can't be read
+std::int64_t GetFreeDiskSpace(const std::string& path);  // bytes that this user may fill; 0 when it can't be read
+// The same, but if it is less than `wanted`, files that were just removed don't count any more. Btrfs would show their
+// room up to 30 seconds later.
+std::int64_t KXFreeAfterRemovals(const std::string& path, std::uint64_t wanted);
 std::int64_t GetTotalDiskSpace(const std::string& path);  // no more than his quota; 0 when it can't be read
 bool isPathOnNetworkDrive(const std::string& path);
 // Whether others have a file open. Network file systems can't tell, nor can a user for files of others.

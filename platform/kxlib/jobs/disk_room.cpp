@@ -190,7 +190,7 @@ bool makesRoomForDocument(const std::string& directory, std::uint64_t bytes)
     KXJOB arriving;
     arriving.id = arriving.document = std::numeric_limits<unsigned>::max();
     std::vector<std::shared_ptr<const KXJOB>> behind = othersBeside(arriving).behind;
-    const auto free = [&] { return static_cast<std::uint64_t>(GetFreeDiskSpace(directory)); };
+    const auto free = [&] { return static_cast<std::uint64_t>(KXFreeAfterRemovals(directory, bytes)); };
     std::uint64_t most = free();
     for (const auto& page : behind) most += bytesOnDisk(*page);
     if (most < bytes) return false;

@@ -8,8 +8,21 @@
 #include "kxlib/net/budget.h"
 #include "tests/support/small_disk.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
+#include <memory>
 #include <sys/ioctl.h>
+#include <sys/statfs.h>
+#include <thread>
+
+static unsigned file_system = 0;  // 0: the real one
+extern "C" int statfs(const char* path, struct statfs* info) noexcept
+{
+    static const auto real = reinterpret_cast<decltype(&statfs)>(::dlsym(RTLD_NEXT, "statfs"));
+    const int result = real(path, info);
+    if (file_system) info->f_type = file_system;
+    return result;
+}
 
 static void putFilesOn(const SMALLDISK& disk)  // documents and pages
 {
@@ -330,6 +343,55 @@ TEST_F(Jobs, finishedOnesGoByAgeAndForRoom)
         EXPECT_EQ(KXJobFindByJobIDReadonly(++id) != nullptr, c.stays_for_room) << c.what;
         EXPECT_TRUE(!c.received || fs::exists(c.received) == c.stays_for_room) << c.what;
     }
+}
+
+class FinishedJobs : public Jobs {
+protected:
+    static std::vector<std::string> add(unsigned count)  // gives their documents, of 2 MB each
+    {
+        std::vector<std::string> documents;
+        for (unsigned id = 1; id <= count; ++id) {
+            documents.push_back(file("spool/" + std::to_string(id), std::string(2'000'000, 'x')));
+            KXJobAddToQueue(withFile(jobIn(QUEUE_DONE, id), documents.back(), 2'000'000));
+        }
+        return documents;
+    }
+};
+
+TEST_F(FinishedJobs, dontAllGoWhileBtrfsHidesTheirRoom)
+{
+    const std::shared_ptr<void> at_the_end(nullptr, [](void*) { ::umount2("spool", MNT_DETACH); });
+    fs::create_directory("spool");
+    if (std::system("exec 2>/dev/null; truncate -s 200M disk && mkfs.btrfs -q disk && mount -o loop disk spool") != 0)
+        GTEST_SKIP() << "no such disk can be made here";
+    add(10);
+    ::sync();
+    const double free = static_cast<double>(GetFreeDiskSpace("spool"));
+    KXReadConfiguration(file("etc/kx.conf", "free_space_reserve = " + std::to_string((free + 3e6) / 1e9)));
+    EXPECT_TRUE(makeRoomIn("spool", 0));
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_DONE).size(), 8u);
+}
+
+// As a file does that somebody has open.
+TEST_F(FinishedJobs, dontAllGoWhileZfsHidesTheirRoom)
+{
+    const SMALLDISK disk(root / "spool", "40m");
+    if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
+    std::vector<std::ifstream> open;
+    for (const std::string& document : add(10)) open.emplace_back(document);
+    std::ofstream(disk.otherData()) << std::string(fs::space(disk.path).available - 1'500'000, 'x');
+    file_system = 0x2fc12fc1;
+    for (int i = 0; i < 2; ++i) {
+        makeRoomIn("spool", 0);
+        EXPECT_EQ(KXJobGetGenericQueue(QUEUE_DONE).size(), 9u) << "3 MB are the reserve";
+    }
+    const std::jthread shows([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        open.clear();
+    });
+    EXPECT_TRUE(makeRoomIn("spool", 4'000'000));
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_DONE).size(), 7u);
+    file_system = 0;
 }
 
 TEST_F(Jobs, finishedOnesGoForRoomOnADiskOfLayersToo)

@@ -11,13 +11,19 @@
 #include "kxlib/system/start.h"
 
 #include <algorithm>
+#include <chrono>
 #include <ctime>
 #include <deque>
 #include <filesystem>
 #include <map>
 #include <mutex>
 #include <sys/stat.h>
+#include <sys/vfs.h>
+#include <thread>
 #include <unordered_set>
+
+using namespace std::chrono_literals;
+using CLOCK = std::chrono::steady_clock;
 
 namespace {
 
@@ -31,6 +37,8 @@ struct FOUNDJOBS {
     std::unordered_set<unsigned> ids;  // of all of them
     std::uint64_t bytes = 0;
     std::int64_t searched = before_all_jobs;
+    std::uint64_t removed = 0;  // bytes whose room may not show yet
+    CLOCK::time_point last_removal{};
 
     void add(const JOB& job)
     {
@@ -38,13 +46,13 @@ struct FOUNDJOBS {
         ids.insert(job.id);
         bytes += job.bytes;
     }
-    unsigned takeOldest()
+    JOB takeOldest()
     {
         const JOB oldest = jobs.front();
         jobs.pop_front();
         ids.erase(oldest.id);
         bytes -= oldest.bytes;
-        return oldest.id;
+        return oldest;
     }
 };
 std::mutex mutex;
@@ -68,6 +76,16 @@ std::uint64_t bytesOn(dev_t disk, const std::vector<std::string>& paths)
             bytes += static_cast<std::uint64_t>(file.st_size);
     }
     return bytes;
+}
+
+// ZFS shows the room of removed files some 5 seconds later.
+std::uint64_t yetToShow(const std::string& directory, FOUNDJOBS& found)
+{
+    constexpr unsigned zfs = 0x2fc12fc1;
+    struct statfs disk;
+    const bool shows_late = ::statfs(directory.c_str(), &disk) == 0 && static_cast<unsigned>(disk.f_type) == zfs;
+    if (!shows_late || CLOCK::now() - found.last_removal > 10s) found.removed = 0;
+    return found.removed;
 }
 
 // What the disk gains by the job's removal. Of a received file each job that names it has a share.
@@ -106,13 +124,20 @@ bool removeFinishedJobs(const std::string& directory, std::uint64_t bytes, std::
     const std::lock_guard lock(mutex);
     FOUNDJOBS& found = found_jobs[disk.st_dev];
     for (;;) {
-        const auto free = static_cast<std::uint64_t>(GetFreeDiskSpace(directory));
         const std::uint64_t most_wanted = std::max(wanted, in_all);
+        const auto free = static_cast<std::uint64_t>(KXFreeAfterRemovals(directory, most_wanted));
         if (free >= most_wanted) return true;
+        const std::uint64_t coming = yetToShow(directory, found), soon = free + coming;
         findMore(found, disk.st_dev, most_wanted - free);
-        if (free + found.bytes < std::max(bytes, in_all)) return false;
-        if (free >= wanted || found.jobs.empty()) return free >= bytes;
-        const unsigned oldest = found.takeOldest();
+        if (soon + found.bytes < std::max(bytes, in_all)) return false;
+        if (soon >= wanted || found.jobs.empty()) {
+            if (free >= bytes || coming == 0) return free >= bytes;
+            std::this_thread::sleep_for(100ms);
+            continue;
+        }
+        const auto [oldest, size] = found.takeOldest();
+        found.removed += size;
+        found.last_removal = CLOCK::now();
         const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(oldest);
         if (job && isOnSheet(oldest)) removeWhatWasMade(job);
         else if (job && removeFinishedJob(oldest))
@@ -146,7 +171,8 @@ std::uint64_t freeBesideFinishedJobs(const std::string& directory, std::uint64_t
     FOUNDJOBS& found = found_jobs[disk.st_dev];
     while (!found.jobs.empty() && !KXJobFindByJobIDReadonly(found.jobs.front().id))
         found.takeOldest();  // somebody has deleted it
-    const auto free = static_cast<std::uint64_t>(GetFreeDiskSpace(directory));
+    const std::uint64_t free =
+        static_cast<std::uint64_t>(KXFreeAfterRemovals(directory, enough)) + yetToShow(directory, found);
     if (free < enough) findMore(found, disk.st_dev, enough - free);
     return free + found.bytes;
 }
