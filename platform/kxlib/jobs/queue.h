@@ -124,8 +124,9 @@ struct JOBQUEUE : LISTS {
     std::mutex changing;
     QUEUEFILE file;  // its readers need no lock
     bool open = false;
-    std::int64_t last = 0;  // position given so far, but for those in front or to be printed
-    NEWS news;              // of the change
+    bool is_restored = false;  // the item store came from a backup without jobs
+    std::int64_t last = 0;     // position given so far, but for those in front or to be printed
+    NEWS news;                 // of the change
 
     std::mutex mutex;  // of the lists and what follows; held for moments, never while a disk works
     std::condition_variable changed;

@@ -209,7 +209,10 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
     forgetSearchForRoom();
     const std::lock_guard lock(q.changing);
     std::vector<JOBROW> rows;
-    if (q.open || q.file.open(KXGetVariables()->database_path + ".jobs", rows) != 0) return -1;
+    const std::string path = KXGetVariables()->database_path + ".jobs";
+    std::error_code error;
+    const bool is_new = !std::filesystem::exists(path, error);
+    if (q.open || q.file.open(path, rows) != 0) return -1;
     {
         const std::lock_guard inner(q.mutex);
         q.jobs.reserve(rows.size());
@@ -233,7 +236,7 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
     // such a one would print them.
     if (!rows.empty()) KXSkipDBIds(std::ranges::max(rows, {}, &JOBROW::printer).printer);
     q.open = true;
-    std::error_code error;
+    q.is_restored = is_new && !KXGetDBListNonPacket(TYPE_PRINTER).empty();
     const bool was_killed = std::filesystem::exists(interruptionsFile(), error);
     const bool in_work = resume(rows) || was_killed;
     finishBegunDocuments(rows);
@@ -254,7 +257,9 @@ void KXShutdownJobQueue()
     if (!q.open) return;
     if (!q.unwritten.empty()) q.file.write(q.unwritten, true);
     q.open = false;
-    std::remove(interruptionsFile().c_str());
+    // Backups lack jobs, whose files may lie on another disk all the same. They go at the next start, as after a kill:
+    // until then somebody may return to the installation that he had before.
+    if (!q.is_restored) std::remove(interruptionsFile().c_str());
     leaveWorkDirectories();
     const std::lock_guard inner(q.mutex);
     q.file.close();

@@ -183,6 +183,18 @@ TEST_F(Jobs, whatArrivedAtAKillGoesThoughNoJobWasInWork)
     EXPECT_FALSE(fs::exists("spool/spool_1.ipp"));
 }
 
+TEST_F(Jobs, thatABackupLackedLeaveTheirFilesUntilTheSecondStart)
+{
+    KXPutNewDBFile<TYPE_PRINTER>("Roll", {});
+    file("raster/page_kxfile1.prn");
+    KXShutdownJobQueue();
+    fs::remove(KXGetVariables()->database_path + ".jobs");
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    EXPECT_TRUE(fs::exists("raster/page_kxfile1.prn"));
+    restart();
+    EXPECT_FALSE(fs::exists("raster/page_kxfile1.prn"));
+}
+
 TEST_F(Jobs, documentsThatNobodyHasPrintedOutliveTheirQueue)
 {
     const struct {
