@@ -209,6 +209,31 @@ TEST_F(Output, printsNothingWhileItsQueueCannotBeWritten)
     EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(15)->queue == QUEUE_DONE; }));
 }
 
+TEST_F(Output, waitsForTheDiskOfThePages)
+{
+    const SHORTPAUSES pauses(100);
+    KXLISTENER listener;
+    ASSERT_EQ(listener.open(0, 1), 0);
+    const DESTINATION destination{.plugin_file_name = "rawsocket.so",
+                                  .address = "127.0.0.1:" + std::to_string(listener.port())};
+    const PRINTER printer{.flags = PRINTER_ENABLED,
+                          .destination_key = KXPutNewDBFile<TYPE_DESTINATION>("port", destination)->key};
+    const std::filesystem::path pages = KXGetVariables()->print_dir;
+    std::ofstream(pages / "page") << "page";
+    KXJOB job{.name = "page", .id = 17, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
+    job.printer_id = KXPutNewDBFile<TYPE_PRINTER>("plain", printer)->id;
+    job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = pages / "page", .size = 4}}}};
+    ASSERT_EQ(KXJobAddToQueue(job), 0);
+    std::filesystem::rename(pages, "away");
+    ASSERT_EQ(KXInitialiseOutputs(), 0);
+    EXPECT_TRUE(until([] { return KXJobFindByJobIDReadonly(17)->waits_for.starts_with("Cannot read print file"); }));
+    std::filesystem::rename("away", pages);
+    ABORTFLAG never = 0;
+    auto peer = listener.accept(std::chrono::seconds(30), never);
+    ASSERT_TRUE(peer) << "it has failed";
+    KX_closesocket(peer->socket);
+}
+
 TEST_F(Output, deliversCopiesOnceAlsoAfterARestart)
 {
     KXJOB job{.name = "poster",

@@ -1,6 +1,7 @@
 #include "programs/ovserver/output/output_thread.h"
 
 #include "kxlib/draw/checkchart.h"
+#include "kxlib/files/drives.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/jobs.h"
@@ -149,6 +150,13 @@ void takeMeasurement(KXJOB& queued, const KXJOB& printed)
         chart->calcheck_results = measured->calcheck_results;
 }
 
+// An external disk may drop out, and come back.
+bool isDiskOfPagesAway()
+{
+    const std::string& pages = KXGetVariables()->print_dir;
+    return !KXMissingDriveOf(pages).empty() || !KXWhyNotWritable(pages).empty();
+}
+
 OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& abort)
 {
     const std::optional<DESTINATION> destination = KXGetDBFileUsingKey(printer.destination_key);
@@ -187,7 +195,7 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
             job.copies_printed = before;
             KXJobUpdate(job.id, [=](KXJOB& queued) { queued.copies_printed = before; });
         }
-        if (result == -1) return FAILED;
+        if (result == -1) return isDiskOfPagesAway() ? LATER : FAILED;
         if (result != 0 && !isSwitchedOn(printer_id)) return STOPPED;
         if (result != 0) return result == DELIVERY_BROKEN_OFF ? BROKEN_OFF : at_once ? REFUSED : LATER;
         job.copies_printed = before + 1;  // which the destination may have noted already
