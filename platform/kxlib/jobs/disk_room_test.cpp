@@ -6,23 +6,13 @@
 #include "kxlib/jobs/testing/jobs_fixture.h"
 #include "kxlib/log/step.h"
 #include "kxlib/net/budget.h"
+#include "tests/support/file_system.h"
 #include "tests/support/small_disk.h"
 
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <memory>
 #include <sys/ioctl.h>
-#include <sys/statfs.h>
 #include <thread>
-
-static unsigned file_system = 0;  // 0: the real one
-extern "C" int statfs(const char* path, struct statfs* info) noexcept
-{
-    static const auto real = reinterpret_cast<decltype(&statfs)>(::dlsym(RTLD_NEXT, "statfs"));
-    const int result = real(path, info);
-    if (file_system) info->f_type = file_system;
-    return result;
-}
 
 static void putFilesOn(const SMALLDISK& disk)  // documents and pages
 {

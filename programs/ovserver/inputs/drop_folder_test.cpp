@@ -3,6 +3,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/log/filter.h"
 #include "programs/ovserver/inputs/folder_owners.h"
+#include "tests/support/file_system.h"
 #include "tests/support/render_fixture.h"
 
 #include <cerrno>
@@ -12,22 +13,10 @@
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
-#include <sys/statfs.h>
 #include <utility>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
-
-// NFS refuses a lease for any file, as a local disk does for one that somebody has open. So an open file on a disk that
-// says that it is NFS stands for every file there.
-static unsigned file_system = 0;  // 0: the real one
-extern "C" int statfs(const char* path, struct statfs* info) noexcept
-{
-    static const auto real = reinterpret_cast<decltype(&statfs)>(::dlsym(RTLD_NEXT, "statfs"));
-    const int result = real(path, info);
-    if (file_system) info->f_type = file_system;
-    return result;
-}
 
 // Runs once, when a file is copied into the spool from another disk. -1: the copy fails.
 static std::function<int()> while_copying;
@@ -197,6 +186,8 @@ TEST_F(DropFolderPasses, leaveTheOriginalOfAHardLinkToItsUser)
     EXPECT_EQ(fs::file_size(last->input_pages[0].received_files[0].path), 7u);
 }
 
+// NFS refuses a lease for any file, as a local disk does for one that somebody has open. So an open file on a disk that
+// says that it is NFS stands for every file there.
 TEST_F(DropFolderPasses, takeFilesFromNetworkDrivesOnceTheyAreWhole)
 {
     const struct NFS {

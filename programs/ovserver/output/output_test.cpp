@@ -60,6 +60,14 @@ protected:
         SQLSTATEMENT copies = history.select("group_concat(copies_printed)");
         return copies.row() ? copies.text(0) : "";
     }
+    static int printerAt(const KXLISTENER& listener)
+    {
+        const DESTINATION port{.plugin_file_name = "rawsocket.so",
+                               .address = "127.0.0.1:" + std::to_string(listener.port())};
+        const PRINTER printer{.flags = PRINTER_ENABLED,
+                              .destination_key = KXPutNewDBFile<TYPE_DESTINATION>("port", port)->key};
+        return KXPutNewDBFile<TYPE_PRINTER>("plotter", printer)->id;
+    }
     std::vector<int> printers;
 };
 
@@ -214,14 +222,10 @@ TEST_F(Output, waitsForTheDiskOfThePages)
     const SHORTPAUSES pauses(100);
     KXLISTENER listener;
     ASSERT_EQ(listener.open(0, 1), 0);
-    const DESTINATION destination{.plugin_file_name = "rawsocket.so",
-                                  .address = "127.0.0.1:" + std::to_string(listener.port())};
-    const PRINTER printer{.flags = PRINTER_ENABLED,
-                          .destination_key = KXPutNewDBFile<TYPE_DESTINATION>("port", destination)->key};
     const std::filesystem::path pages = KXGetVariables()->print_dir;
     std::ofstream(pages / "page") << "page";
     KXJOB job{.name = "page", .id = 17, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
-    job.printer_id = KXPutNewDBFile<TYPE_PRINTER>("plain", printer)->id;
+    job.printer_id = printerAt(listener);
     job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = pages / "page", .size = 4}}}};
     ASSERT_EQ(KXJobAddToQueue(job), 0);
     std::filesystem::rename(pages, "away");
@@ -317,16 +321,12 @@ TEST_F(Output, aJobThatItsPrinterKeepsBreakingOffIsHeldUntilItIsReleased)
     const SHORTPAUSES pauses(1);
     KXLISTENER listener;
     ASSERT_EQ(listener.open(0, 1), 0);
-    const DESTINATION destination{.plugin_file_name = "rawsocket.so",
-                                  .address = "127.0.0.1:" + std::to_string(listener.port())};
-    const PRINTER printer{.flags = PRINTER_ENABLED,
-                          .destination_key = KXPutNewDBFile<TYPE_DESTINATION>("port", destination)->key};
     constexpr std::uint64_t size = 2 << 20;  // our buffers hold it, a printer's don't
     std::ofstream("page") << "page";
     std::filesystem::resize_file("page", size);
     KXJOB job{.name = "page", .id = 13, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
     job.pool_key = KXKEY_ELEMENT{1, 1};
-    job.printer_id = KXPutNewDBFile<TYPE_PRINTER>("plotter", printer)->id;
+    job.printer_id = printerAt(listener);
     job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = "page", .size = size}}}};
     ASSERT_EQ(KXJobAddToQueue(job), 0);
     ASSERT_EQ(KXInitialiseOutputs(), 0);
@@ -369,14 +369,10 @@ TEST_F(Output, aCopyCountsAsSoonAsThePrinterHasAllOfIt)
 {
     KXLISTENER listener;
     ASSERT_EQ(listener.open(0, 1), 0);
-    const DESTINATION destination{.plugin_file_name = "rawsocket.so",
-                                  .address = "127.0.0.1:" + std::to_string(listener.port())};
-    const PRINTER printer{.flags = PRINTER_ENABLED,
-                          .destination_key = KXPutNewDBFile<TYPE_DESTINATION>("port", destination)->key};
     const std::string path = KXGetVariables()->print_dir + "/page";
     std::ofstream(path) << "page";
     KXJOB job{.name = "page", .id = 9, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
-    job.printer_id = KXPutNewDBFile<TYPE_PRINTER>("plain", printer)->id;
+    job.printer_id = printerAt(listener);
     job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = path, .size = 4}}}};
     job.output_pages.push_back({.type = PAGE_CALCHECK});
     ASSERT_EQ(KXJobAddToQueue(job), 0);
