@@ -60,8 +60,6 @@ EXAMPLES = {
 }
 # What is done before the tasks with these texts, since earlier ones have left something else.
 BEFORE = {
-    "flock -n drop/Dated ": "cp letter.pdf drop/Dated; touch -d '2 minutes ago' drop/Dated/letter.pdf",
-    "smaller.tif": "bin/kxclient switch Roll on",
     "/notice/ && ": "bin/kxclient print --no-wait --to Shelf ~/notice.pdf",
     "addprinter New ": "bin/kxclient rename printer Entrance Roll",
     "{gid: 2001}": "bin/kxclient adduser tom",

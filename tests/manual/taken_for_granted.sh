@@ -48,28 +48,19 @@ docs/printing.md)
     set_up media Roll Grey
     cards
     document flyer.pdf 2 144 216
-    document names.pdf 9 567 170
+    document wall.pdf 1 11339 200
     plans plans.pdf notes.pdf letter.pdf
-    posters any.pdf coat.pdf label.pdf labels.pdf long.pdf old.pdf plan.pdf wall.pdf P-01.pdf P-02.pdf
-    python3 -m zipfile -c plans.zip P-01.pdf P-02.pdf
-    mkdir -p ~/srv/plans
-    posters ~/srv/plans/one.pdf
-    printf 'Zoë Nowak\nLena Miller\n' >names.txt
-    echo 'left 0 0 20 50' >parts.txt
+    posters any.pdf label.pdf long.pdf plan.pdf P-1.pdf P-2.pdf
+    python3 -m zipfile -c plans.zip P-1.pdf P-2.pdf
     mkdir photos
-    pictures {linen,oak,sea}.jpg logo.png pattern.tif photo.jpg wall.jpg photos/{fair.tif,one.jpg,two.jpg}
+    pictures logo.png photo.jpg row.tif photos/fair.tif
     ;;
 docs/files.md)
     roll
     office
-    cards
-    plans plans.pdf notes.pdf
-    posters banner.pdf letter.pdf letterhead.pdf new3.pdf old.pdf ticket.pdf
-    mkdir orders photos
-    posters orders/{one,two}.pdf
-    pictures logo.png map.png marks.png old.png photo.jpg {one,two,three}.jpg photos/{one,two}.jpg
-    grey_pictures cells.tif brown.tif blue.tif
-    echo 'Station 1: 12.4' >results.txt
+    plans notes.pdf
+    posters banner.pdf letter.pdf letterhead.pdf new3.pdf old.pdf
+    pictures logo.png marks.png
     ;;
 docs/colours.md)
     roll
