@@ -54,9 +54,7 @@ EXAMPLES = {
     "spool/NAME": "$(bin/kxclient job 12 --json | grep -o 'spool/[^\"]*')",
     "05e393eb5e7ad2a8": "$(awk '/Removed Pagesetup Window/ {print $NF}' ovserver.log)",
     "1798770418314036": "$(bin/kxclient versions media Roll | awk 'END {print $1}')",
-    "sleep 30; ": "",  # the nightly backup has stopped the server
     "date -d 2027-01-01 ": "date -d tomorrow ",  # all that was printed has been printed today
-    "m=$(date +%Y-%m-01)": 'm=$(date -d "$(date +%Y-%m-15) next month" +%Y-%m-01)',  # last month nothing was printed
 }
 # What is done before the tasks with these texts, since earlier ones have left something else.
 BEFORE = {
@@ -66,7 +64,6 @@ BEFORE = {
     "Move to a new computer\nmkdir": "./run stop; rm -r installation",
     "rm -rf installation\n": "unset KXCLIENT_USER KXCLIENT_PASSWORD",
     "| grep letter": "until bin/kxclient jobs print | grep letter; do sleep 0.2; done",
-    "move $(for n": "bin/kxclient switch Roll off; bin/kxclient print --no-wait --to Roll small.pdf",
 }
 
 

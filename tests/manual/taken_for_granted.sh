@@ -70,9 +70,8 @@ docs/colours.md)
     printer Vinyl SC-S80600
     set_up pagesetup Roll Posters
     plans notes.pdf
-    posters logo.pdf old.pdf plan.pdf strip.pdf
-    pictures logo.png old.tif photo.jpg
-    grey_pictures {c,m,y,k}.tif
+    posters blank.pdf plan.pdf strip.pdf
+    pictures logo.png photo.jpg
     convert photo.jpg -colorspace CMYK target.tif
     for profile in glossy.icc link.icc newsprint.icc; do cp lib/icc/match/cmyk.icc $profile; done
     ;;
@@ -82,12 +81,9 @@ docs/jobs.md)
     office
     printer Window SC-P9000
     set_up pagesetup Roll Posters
-    plans small.pdf
-    document large.pdf 1 842 1191
-    qpdf --empty --pages small.pdf large.pdf -- plans.pdf
+    plans plans.pdf
     mkdir -p ~/srv/evening
     posters letter.pdf urgent.pdf ~/notice.pdf ~/srv/evening/plan.pdf
-    pictures large.tif
     bin/kxclient print poster.pdf >/dev/null 2>&1
     mv prints/poster_*.ep2 prints/poster_12.ep2
     mkdir -p ~/fair/Roll
