@@ -18,7 +18,6 @@ plans() { for name in "$@"; do document "$name" 8 144 216; done; }
 cards() { document cards.pdf 1 252 144; }
 
 pictures() { for name in "$@"; do convert -size 72x108 gradient:blue-white "$name"; done; }
-grey_pictures() { for name in "$@"; do convert -size 72x108 gradient: -colorspace Gray "$name"; done; }
 
 roll() {
     printer Roll SC-P9000
@@ -95,7 +94,6 @@ docs/administration.md)
     printer Canon iPF830
     set_up pagesetup SC-P9000 Posters
     echo 'lena,letmein' >class.csv
-    failed_job
     ;;
 docs/network.md)
     roll
