@@ -26,7 +26,6 @@ LEFT_OUT = {
     "systemctl stop": "changes this machine",
     "| at ": "leaves work for this machine",
     "xdg-": "changes a user's desktop",
-    "xhost ": "needs a screen",
     "git ": "changes the sources",
     "./test": "is what runs this",
     "lp -d ": "needs a queue of CUPS, which only root can make",
@@ -41,7 +40,6 @@ LEFT_OUT = {
 NO_COMMANDS = {
     "[Unit]": "a service of systemd",
     "[Print]": "a share of Samba",
-    "cert = ": "the settings of stunnel",
     "Kelvaro Updater.app": "the place of the updater program",
     "<freshen version=": "a catalog of updates",
     "<package type=": "a line of a catalog",
@@ -54,6 +52,7 @@ EXAMPLES = {
     "spool/NAME": "$(bin/kxclient job 12 --json | grep -o 'spool/[^\"]*')",
     "05e393eb5e7ad2a8": "$(awk '/Removed Pagesetup Window/ {print $NF}' ovserver.log)",
     "1798770418314036": "$(bin/kxclient versions media Roll | awk 'END {print $1}')",
+    "setsid -f installation": "installation",  # so that it can be ended
     "date -d 2027-01-01 ": "date -d tomorrow ",  # all that was printed has been printed today
 }
 # What is done before the tasks with these texts, since earlier ones have left something else.
