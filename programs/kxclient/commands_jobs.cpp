@@ -140,11 +140,12 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
     return 0;
 }
 
-// Job numbers, and queues whose jobs are all meant. "print 12" is refused: whoever writes that means one job.
+// Job numbers, or queues whose jobs are all meant. "print 12" is refused: whoever writes that means one job.
 JOBIDLIST jobsNamed(SERVERCONNECTION& server, const ARGUMENTS& arguments)
 {
-    if (!arguments.empty() && queueNamed(arguments[0]) && !std::ranges::all_of(arguments, queueNamed))
-        throw USAGEERROR('"' + arguments[0] + "\" means all jobs of that queue; name either queues or job numbers");
+    const auto queue_name = std::ranges::find_if(arguments, queueNamed);
+    if (queue_name != arguments.end() && !std::ranges::all_of(arguments, queueNamed))
+        throw USAGEERROR('"' + *queue_name + "\" means all jobs of that queue; name either queues or job numbers");
     JOBIDLIST jobs;
     for (const std::string& text : arguments) {
         if (const int queue = queueNamed(text)) {
