@@ -13,7 +13,6 @@
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
-#include "programs/ovserver/web/sqldb_jobstats.h"
 #include "shared/daemon/discovery.h"
 #include "shared/render/job/process.h"
 
@@ -116,11 +115,11 @@ std::string line(const char* what, const std::string& name)
     return name.empty() ? "" : std::string(what) + ": " + name + '\n';
 }
 
-std::vector<std::shared_ptr<const KXJOB>> pagesOnSheet(const KXJOB& job)
+std::vector<std::shared_ptr<const KXJOB>> pagesOnSheet(const KXJOB& job, RIPJOBPAGETYPE type = PAGE_NEST)
 {
     std::vector<std::shared_ptr<const KXJOB>> pages;
     for (const RIPJOBPAGE& entry : job.output_pages) {
-        const bool is_on_sheet = entry.type == PAGE_NEST && entry.files.empty();
+        const bool is_on_sheet = entry.type == type && entry.files.empty();
         if (auto page = is_on_sheet ? KXJobFindByJobIDReadonly(entry.page_number) : nullptr)
             pages.push_back(std::move(page));
     }
@@ -143,6 +142,17 @@ std::string linesOf(const std::vector<LOGMESSAGE>& messages)
     for (const LOGMESSAGE& message : messages)
         lines += KX_ctime(message.time) + ' ' + message.module + " [" + message.routine + "] " + message.text + '\n';
     return lines;
+}
+
+// With those of the pages on a sheet or of a two-sided document, which often share one.
+std::vector<LOGMESSAGE> warningsOf(const KXJOB& job)
+{
+    std::vector<LOGMESSAGE> warnings = job.log;
+    for (const RIPJOBPAGETYPE type : {PAGE_NEST, PAGE_DUPLEX})
+        for (const auto& page : pagesOnSheet(job, type))
+            for (const LOGMESSAGE& warning : page->log)
+                if (std::ranges::count(warnings, warning.text, &LOGMESSAGE::text) == 0) warnings.push_back(warning);
+    return warnings;
 }
 
 // A sheet belongs to the owner of its first page. Those of the others are told, too.
@@ -216,9 +226,9 @@ void notifyJobFailed(const KXJOB& job)
 void notifyJobDone(const KXJOB& job)
 {
     if (!notification_mode_enabled || (job.queue != QUEUE_PRINT && job.queue != QUEUE_DONE)) return;
-    std::string warnings = linesOf(job.log), body = job.name + " has finished printing.\n" + describe(job);
-    for (const auto& [id, page] : pagesOfSheet(job)) warnings += linesOf(page->log);
-    if (!warnings.empty()) body += "\nThe following warnings were generated while processing the job\n" + warnings;
+    std::string body = job.name + " has finished printing.\n" + describe(job);
+    if (const std::string warnings = linesOf(warningsOf(job)); !warnings.empty())
+        body += "\nThe following warnings were generated while processing the job\n" + warnings;
     tellOfJob(NOTIFY_JOB_PRINTED, job, job.name + " has finished printing", body);
 }
 

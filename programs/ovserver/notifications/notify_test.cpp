@@ -119,6 +119,17 @@ TEST_F(Notifications, reachAllWhosePagesShareASheet)
             << text;
     EXPECT_EQ(countOf(text, "\nPages: Card\n"), 3u) << text;
     EXPECT_EQ(countOf(text, "Another font\n"), 3u) << text;
+
+    KXJOB back = page;
+    back.id = AllocateJobNo();
+    ASSERT_EQ(KXJobAddToQueue(back), 0);
+    notifyJobDone({.ownership = OWNERSHIP{2, 2, 0744},
+                   .name = "Letter",
+                   .queue = QUEUE_DONE,
+                   .output_pages = {{.type = PAGE_DUPLEX, .page_number = page.id},
+                                    {.type = PAGE_DUPLEX, .page_number = back.id}}});
+    const std::string two_sided = mails(2);
+    EXPECT_EQ(countOf(two_sided, "Another font\n"), 2u) << "once a mail\n" << two_sided;
 }
 
 TEST_F(Notifications, tellOfMediaThatRunsLowOnce)
