@@ -214,7 +214,9 @@ void tellOfOtherPages(SERVERCONNECTION& server, const JOBIDLIST& changed, const 
         if (const std::optional<KXJOB> job = getJob(server, id)) documents.insert(job->document);
     bool more_to_draw = false;
     const std::vector<unsigned> others = unfinishedJobs(server, [&](const KXJOB& job) {
-        if (!documents.contains(job.document) || std::ranges::count(changed.ids, job.id) > 0 || !isLeft(job))
+        const bool comes_out = job.queue == QUEUE_PRINT && job.status == JOBSTATUS_ACTIVE;
+        if (!documents.contains(job.document) || comes_out || std::ranges::count(changed.ids, job.id) > 0 ||
+            !isLeft(job))
             return false;
         const bool is_drawn = job.queue == QUEUE_IMAGE && job.status == JOBSTATUS_ACTIVE;
         more_to_draw = more_to_draw || is_drawn;
@@ -285,10 +287,7 @@ int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const JOBIDLIST jobs = jobsNamed(server, arguments);
     const int result = tellOfOthers(setStatus(server, jobs, JOBSTATUS_HELD), "held");
-    const auto goesOnUnheld = [](const KXJOB& job) {
-        const bool comes_out = job.queue == QUEUE_PRINT && job.status == JOBSTATUS_ACTIVE;
-        return job.status != JOBSTATUS_HELD && job.status != JOBSTATUS_FAILED && !comes_out;
-    };
+    const auto goesOnUnheld = [](const KXJOB& job) { return goesOn(job) && job.status != JOBSTATUS_HELD; };
     if (!queueNamed(arguments[0])) tellOfOtherPages(server, jobs, "held", "hold", "", goesOnUnheld);
     return result;
 }
