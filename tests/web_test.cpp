@@ -100,10 +100,12 @@ TEST(Web, answersRequestsHoweverTheyArrive)
                 EXPECT_EQ(answer.find(raw), answer.npos) << c.what;
         }
     }
-    TALK reader(shop.http_port);
-    reader.send("GET / HTTP/1.1\r\nConnection: TE, Close" + end);
-    EXPECT_TRUE(reader.answer().starts_with(ok));
-    EXPECT_TRUE(reader.ends(10s)) << "it reads until then";
+    for (const char* const request : {"GET / HTTP/1.1\r\nConnection: TE, Close", "GET / HTTP/1.0"}) {
+        TALK reader(shop.http_port);
+        reader.send(request + end);
+        EXPECT_TRUE(reader.answer().starts_with(ok));
+        EXPECT_TRUE(reader.ends(10s)) << "it reads until then: " << request;
+    }
     TALK form(shop.http_port);
     form.send("POST / HTTP/1.1\r\nContent-Length: 18" + end + "GET / HTTP/1.1" + end);
     EXPECT_EQ(form.answer(), "") << "what follows another method is no request";

@@ -207,6 +207,7 @@ std::optional<HttpRequest> readHttpRequest(std::string_view text)
             request.emplace();
             const std::size_t mark = target.rfind('?');
             request->path = target.substr(0, mark);
+            request->closes = beginsWithNoCase(line, "HTTP/1.0");
             if (mark != target.npos) request->query = target.substr(mark + 1);
             continue;
         }
