@@ -175,6 +175,19 @@ TEST_F(PdfFilter, givesBlackDrawingsOneFilm)
         }
 }
 
+// Other pages whose colours blend are drawn in light, where marks are a black like others and come on its film alone.
+TEST_F(PdfFilter, putsRegisterMarksOnEachFilm)
+{
+    const PAGE page{"/Group<</S/Transparency/CS/DeviceRGB>>/Resources<</ExtGState<</H<</ca 0.5>>>>/ColorSpace<</M"
+                    "[/Separation/All/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[0 0 0]>>]>>>>",
+                    "/M cs 1 scn 0 0 2 4 re f 0 0 0 rg 3 0 2 4 re f /H gs 1 0 0 rg 6 0 2 4 re f"};
+    pagesetup.options2 |= OPTION2_SCREENPRINT;
+    std::vector<DRAWN> pages;
+    ASSERT_EQ(draw(pdf({page}), pages), 1);
+    EXPECT_EQ(pages[0].at(1, 1), (PIXEL{{255, 255, 255, 255}}));
+    EXPECT_EQ(pages[0].at(4, 1), (PIXEL{{0, 0, 0, 255}}));
+}
+
 // What was blacked out can't be read. A black page stays even between dark photographs, and so does a grey one on it.
 TEST_F(PdfFilter, hidesBlackTextOnBlackAreas)
 {

@@ -89,7 +89,7 @@ std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::stri
     constexpr unsigned longest_inspection = 30;
     const unsigned for_drawing = KXGetVariables()->ghostscript_time_limit;
     const unsigned seconds = for_drawing ? std::min(for_drawing, longest_inspection) : longest_inspection;
-    constexpr const char* kinds[] = {"all", "spots", "printer's"};
+    constexpr const char* kinds[] = {"all", "films", "spots", "printer's"};
     std::vector<std::string> arguments{path,
                                        exact,
                                        std::to_string(drawn.first),

@@ -55,9 +55,10 @@ struct PDFDOCUMENT {
 
 // Which of the document's inks get plates. What gets none is drawn in the colour that the document has for it.
 struct PDFPLATES {
-    enum { ALL, SPOTS, PRINTER_INKS } kind = SPOTS;  // of SPOTS, mixtures only with an ink of the printer in them
-    std::vector<std::string> printer_inks;           // by the names that the set-up gives them
-    bool in_light = false;                           // pages without plates are drawn in RGB
+    // FILMS: all, with the same register marks. SPOTS: mixtures only with an ink of the printer in them.
+    enum { ALL, FILMS, SPOTS, PRINTER_INKS } kind = SPOTS;
+    std::vector<std::string> printer_inks;  // by the names that the set-up gives them
+    bool in_light = false;                  // pages without plates are drawn in RGB
 };
 
 // inspector: the program pdf.inspect. Empty: stopped, or it can't be read this way; Ghostscript may still repair and

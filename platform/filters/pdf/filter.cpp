@@ -197,8 +197,8 @@ PDFPLATES platesFor(const KXJOB& job, const PAGESETUP& pagesetup, bool rgb)
     PDFPLATES plates{.kind = rgb ? PDFPLATES::PRINTER_INKS : PDFPLATES::SPOTS,
                      .printer_inks = imagingColoursOf(pagesetup).spot_plates,
                      .in_light = rgb};
-    if (pagesetup.options2 & OPTION2_SCREENPRINT || job.flags & JOB_ICC_TARGET || hasMulticolourProfile(pagesetup))
-        plates.kind = PDFPLATES::ALL;
+    if (job.flags & JOB_ICC_TARGET || hasMulticolourProfile(pagesetup)) plates.kind = PDFPLATES::ALL;
+    if (pagesetup.options2 & OPTION2_SCREENPRINT) plates.kind = PDFPLATES::FILMS;
     return plates;
 }
 

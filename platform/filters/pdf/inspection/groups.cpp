@@ -120,7 +120,7 @@ GROUPS::TRAITS GROUPS::traitsOfDrawing(QPDFObjectHandle streams, QPDFObjectHandl
 bool GROUPS::blendsLight(QPDFObjectHandle page, USES uses)
 {
     QPDFObjectHandle space = spaceOfGroup(page);
-    if (uses & BLENDS && !(uses & SPOTS) && !isCmyk(space)) {
+    if (uses & BLENDS && !(uses & (SPOTS | MARKS)) && !isCmyk(space)) {
         const TRAITS traits = traitsOfPage(page);
         if (traits.blends && !(space.isNull() && traits.inks)) return true;
     }

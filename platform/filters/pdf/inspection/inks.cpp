@@ -92,8 +92,8 @@ USES INKFINDER::colourSpace(SPACEPLACE place)
         has_spots |= !isProcessInk(name.getName());
         has_printer_ink |= printer_inks_.contains(inkKey(inks.back()));
     }
-    if (!has_spots) return 0;
-    if (inks.size() > 1 && plates_ != PLATES::ALL && !has_printer_ink) {
+    if (!has_spots) return plates_ == PLATES::FILMS && names.isNameAndEquals("/All") ? MARKS : 0;
+    if (inks.size() > 1 && plates_ != PLATES::ALL && plates_ != PLATES::FILMS && !has_printer_ink) {
         mixtures_.push_back(space);
         return MIXTURES;
     }

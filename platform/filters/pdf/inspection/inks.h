@@ -5,8 +5,9 @@
 
 #include <set>
 
-// Each one; those that stand alone, and what is mixed with an ink of the printer; or the printer's inks alone.
-enum class PLATES { ALL, SPOTS, PRINTER_INKS };
+// Each one, for films with register marks on all of them; those that stand alone, and what is mixed with an ink of the
+// printer; or the printer's inks alone.
+enum class PLATES { ALL, FILMS, SPOTS, PRINTER_INKS };
 
 struct LAB {
     double L = 0, a = 0, b = 0;

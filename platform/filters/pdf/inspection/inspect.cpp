@@ -283,6 +283,7 @@ int main(int argc, char** argv)
     try {
         inspect(argv[1], argv[2], unsigned(std::atoi(argv[3])), unsigned(std::atoi(argv[4])), cut, in_light,
                 plates == "all"     ? PLATES::ALL
+                : plates == "films" ? PLATES::FILMS
                 : plates == "spots" ? PLATES::SPOTS
                                     : PLATES::PRINTER_INKS,
                 std::move(printer_inks));

@@ -20,6 +20,7 @@ constexpr USES FIELD_OF_LINES = 16;     // whose text only the newer reader brea
 constexpr USES FIELD_WITH_PLACES = 32;  // its text is at the right or in cells, where only the older reader draws it
 constexpr USES BLENDS = 64;             // something half transparent, or has it at hand
 constexpr USES TONES = 128;             // a photograph or gradient, in which colours run into each other
+constexpr USES MARKS = 256;             // register marks, which have to stand on each film
 constexpr USES DAMAGED = 8;             // a picture or a drawing whose data aren't what was written
 
 // A colour space and where it stands: under a key of a dictionary, or in another colour space.
