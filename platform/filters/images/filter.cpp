@@ -80,10 +80,14 @@ int nextPage(READER& reader, const KXJOB& job, const PAGESETUP& pagesetup, doubl
     if (!job.draxel_frame && (pagesetup.image_width > 0 || pagesetup.image_height > 0)) {
         drawForItsPlace(std::array{PICTURESIZE{picture.format.width / own_x, picture.height / own_y}}, pagesetup,
                         page.x_resolution, page.y_resolution);
-        // Rendering enlarges it further, so its own pixels will do. The edges of what is clear need finer ones.
+        // Rendering enlarges it further, so its own pixels will do. The edges of what is clear need finer ones, and so
+        // does the crop of a coarse picture, or strips wouldn't fit together.
         const double enough = antialias * (scanlinebufHaveAlpha(picture.format) ? 4 : 1);
-        page.x_resolution = std::min(page.x_resolution, own_x * enough);
-        page.y_resolution = std::min(page.y_resolution, own_y * enough);
+        const bool is_cropped =
+            pagesetup.crop_left > 0 || pagesetup.crop_top > 0 || pagesetup.crop_right > 0 || pagesetup.crop_bottom > 0;
+        const double least_x = is_cropped ? reader.x_resolution : 0, least_y = is_cropped ? reader.y_resolution : 0;
+        page.x_resolution = std::min(page.x_resolution, std::max(own_x * enough, least_x));
+        page.y_resolution = std::min(page.y_resolution, std::max(own_y * enough, least_y));
     }
     page.width = scaled(picture.format.width, own_x, page.x_resolution);
     page.height = scaled(picture.height, own_y, page.y_resolution);

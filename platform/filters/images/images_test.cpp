@@ -1057,7 +1057,7 @@ TEST_F(ImageFilter, keepsTheDetailOfWhatIsToFillAPlace)
     } cases[] = {
         {"its own size", 288, 0, 0, 16},          {"twice as large", 288, 4 / 9., 0, 32},
         {"as large as a house", 288, 100, 0, 64}, {"a quarter of it", 288, 2 / 9., 1 / 6., 64},
-        {"a coarse one, smaller", 36, 1, 0, 64},
+        {"a coarse one, smaller", 36, 1, 0, 64},  {"a part of a coarse one", 36, 10, 0.1, 128},
     };
     for (const auto& c : cases) {
         pagesetup.image_width = c.width;
