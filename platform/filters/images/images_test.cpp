@@ -938,7 +938,8 @@ std::string damagedProfile()
 
 TEST_F(ImagedPageFilter, givesNoDamagedProfileToTheServer)
 {
-    for (const std::string& profile : {srgbProfile(), damagedProfile()}) {
+    for (const bool damaged : {false, true}) {
+        const std::string profile = damaged ? damagedProfile() : srgbProfile();
         auto written = OVIMG_Create(file, {.width = 8,
                                            .height = 1,
                                            .image_type = OVIMG_TYPE_RGB,
@@ -951,7 +952,7 @@ TEST_F(ImagedPageFilter, givesNoDamagedProfileToTheServer)
         OVIMG_Close(std::move(written));
         std::vector<DRAWN> pages;
         ASSERT_EQ(draw(contentOf(file), pages), 1);
-        EXPECT_EQ(bool(pages.at(0).page.icc_profile), profile == srgbProfile());
+        EXPECT_EQ(bool(pages.at(0).page.icc_profile), !damaged);
     }
 }
 
