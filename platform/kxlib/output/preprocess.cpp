@@ -36,28 +36,34 @@ bool isBlankPlate(const OVIMG& image, unsigned plate, bool negative)
     return true;
 }
 
-// Whether a plate has ink somewhere in the line that isn't the same on all plates.
+// Whether a plate has ink somewhere in the line that isn't solid on all plates.
 static bool hasInkOfItsOwn(const SCANLINEBUF& line, unsigned plate, std::size_t plates, bool negative)
 {
     const std::size_t plane_bytes = line.bytes_per_plane_line();
-    const std::uint8_t *const inks = line.plane(plate), blank = negative ? 0xFF : 0;
+    const std::uint8_t *const inks = line.plane(plate), blank = negative ? 0xFF : 0, solid = negative ? 0 : 0xFF;
     std::uint8_t found = 0;
     for (unsigned other = 0; other < plates && !found; ++other) {
         const std::uint8_t* const others = line.plane(other);
-        for (std::size_t x = 0; x < plane_bytes; ++x) found |= (inks[x] != blank) & (inks[x] != others[x]);
+        for (std::size_t x = 0; x < plane_bytes; ++x) found |= (inks[x] != blank) & (others[x] != solid);
     }
     return found;
 }
 
-// Register marks stand on all plates with the same tone. A plate that has nothing else is for an ink that isn't used.
-static std::vector<bool> platesWithMoreThanMarks(OVIMG& image, std::size_t plates, bool negative)
+// Register marks are solid on all plates. A plate that has nothing else is for an ink that isn't used. On a page
+// without spot colours it may also be a deep black, which then has its black film.
+static std::vector<bool> platesWithMoreThanMarks(OVIMG& image, const std::vector<CMYKCOLOUR>& colours, bool negative)
 {
+    const std::size_t plates = colours.size();
+    const bool has_spots = std::ranges::any_of(colours, [](const auto& colour) { return colour.channel >= SEP_EXTRA; });
     const auto line = scanlinebufAlloc(OVIMG_Format(OVIMG_Header(image)));
     std::vector<bool> more(plates, line->channels < plates);
     for (unsigned y = 0; y < OVIMG_Header(image).height; ++y) {
         std::vector<unsigned> open;
-        for (unsigned plate = 0; plate < plates; ++plate)
-            if (!more[plate] && !OVIMG_PlaneIsBlank(image, plate, y, negative)) open.push_back(plate);
+        for (unsigned plate = 0; plate < plates; ++plate) {
+            if (more[plate] || OVIMG_PlaneIsBlank(image, plate, y, negative)) continue;
+            if (!has_spots && colours[plate].channel == SEP_BLACK) more[plate] = true;
+            else open.push_back(plate);
+        }
         if (open.empty()) continue;
         if (OVIMG_ReadScanlineSB(image, *line, y) != 0) return std::vector<bool>(plates, true);
         for (const unsigned plate : open) more[plate] = hasInkOfItsOwn(*line, plate, plates, negative);
@@ -113,13 +119,11 @@ std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& j
     };
     const bool negative = page->flags & PAGEFLAG_NEGATIVE;
     const std::vector<bool> of_logo = planesOfLogo(job, pagesetup, colours, abort),
-                            of_artwork = platesWithMoreThanMarks(*image, colours.size(), negative);
-    const bool all_alike = !std::ranges::count(of_artwork, true);
+                            of_artwork = platesWithMoreThanMarks(*image, colours, negative);
     bool good = true;
     for (unsigned plane = 0; good && !abort && plane < colours.size(); ++plane) {
         progress(job, plane * 100.0 / static_cast<double>(colours.size()));
-        if (of_logo[plane] || of_artwork[plane] || (all_alike && !isBlankPlate(*image, plane, negative)))
-            good = add(plane);
+        if (of_logo[plane] || of_artwork[plane]) good = add(plane);
     }
     if (good && !abort && files.empty()) good = add(0);
     if (good && !abort) return files;

@@ -17,8 +17,7 @@ int AutoSeparateCheckIfKXJobWillSeparate(const KXJOB&, const PAGESETUP&);
 bool isBlankPlate(const OVIMG&, unsigned plate, bool negative);
 
 // A new file for each plate that has more than the page's register marks, numbered from 1, with its colour in the
-// header. Of a page with nothing but marks all plates count, and one without any ink gives its first plate. Empty: it
-// failed or was aborted, and left no file.
+// header. A page with nothing else gives one plate. Empty: it failed or was aborted, and left no file.
 std::vector<PATHENTRY> AutoSeparateFile(const std::string& imaged_page, KXJOB& job, const PAGESETUP&,
                                         const std::string& print_directory, const ABORTFLAG& abort,
                                         const std::function<int(KXJOB&, double)>& progress);

@@ -380,8 +380,6 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
         unsigned look;
     } others[] = {
         {"negative", "200 100 margins\n", OPTION1_NEGATIVE},
-        {"register marks", "200 100 margins marks\n", 0},
-        {"negative marks", "200 100 margins marks\n", OPTION1_NEGATIVE},
         {"clear", "200 100 margins alpha\n", 0},
         {"clear negative", "200 100 margins alpha\n", OPTION1_NEGATIVE},
     };
@@ -395,10 +393,27 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
         films += 2;
     }
 
-    ASSERT_EQ(image(document("marks alone", "200 100 blank marks\n")), 0);
-    KXJOB marks = *KXJobGetGenericQueue(QUEUE_RENDER).back();
-    EXPECT_EQ(render(marks, abort), 0);
-    EXPECT_TRUE(jobs(QUEUE_RENDER).back().starts_with("marks alone (Black)")) << "all plates are alike";
+    // Marks don't need the films of other inks. In CMYK they may be a deep black.
+    const struct {
+        const char *page, *films;
+    } marked[] = {{"margins marks", "Magenta Yellow Black "},
+                  {"blank marks", "Black "},
+                  {"blank marks separations spot", "Unknown "}};
+    for (const unsigned look : {0u, unsigned(OPTION1_NEGATIVE)}) {
+        plates.options1 = (plates.options1 & ~unsigned(OPTION1_NEGATIVE)) | look;
+        KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], plates);
+        for (const auto& c : marked) {
+            const std::size_t before = jobs(QUEUE_RENDER).size();
+            ASSERT_EQ(image(document("marked", std::string("200 100 ") + c.page + "\n")), 0);
+            KXJOB marks = *KXJobGetGenericQueue(QUEUE_RENDER).back();
+            EXPECT_EQ(render(marks, abort), 0);
+            const LIST all = jobs(QUEUE_RENDER);
+            std::string films;
+            for (std::size_t i = before; i < all.size(); ++i)
+                films += all[i].substr(all[i].find('(') + 1, all[i].find(')') - all[i].find('(') - 1) + ' ';
+            EXPECT_EQ(films, c.films) << c.page << ", look " << look;
+        }
+    }
 
     std::filesystem::create_directories("lib/logos");
     std::ofstream("lib/logos/black.ppm") << "P3 1 1 255 0 0 0";

@@ -29,6 +29,7 @@ struct PAINTEDPAGE {
             if (line.flags) std::fill_n(line.plane(0), 30, 255);  // ink that is clear
             if (has("marks") && y == 5)
                 for (unsigned ink = 0; ink < scanlinebufColours(line); ++ink) line.plane(ink)[100] = 255;
+            if (has("spot") && y == 50) line.plane(scanlinebufColours(line) - 1)[100] = 255;
             if (has("margins") && y >= 10 && y < height - 20) {
                 line.plane(1)[30] = line.plane(2)[width - 41] = 1;
                 if (line.flags) line.plane(4)[30] = line.plane(4)[width - 41] = 255;
