@@ -5,4 +5,4 @@
 // process also ends when nobody reads its standard output any more.
 
 [[gnu::visibility("hidden")]] void keepToLimits();
-[[gnu::visibility("hidden")]] void restartTimeLimit();  // there has been output
+[[gnu::visibility("hidden")]] void restartTimeLimit();  // there has been output, or a part is done

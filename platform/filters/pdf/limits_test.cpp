@@ -4,6 +4,7 @@
 #include "kxlib/log/step.h"
 #include "tests/support/small_disk.h"
 
+#include <QByteArray>
 #include <fstream>
 #include <sys/stat.h>
 #include <thread>
@@ -105,40 +106,42 @@ TEST_F(PdfFilter, takesLittleMemoryForWidePostScript)
     EXPECT_EQ(pages[0].at(10, 185).values[3], 255u);
 }
 
-// The second page, which isn't asked for, has 200 GB of contents to look through for text in a font that is missing.
+// A drawing of packed blanks, which takes long to read.
+static std::string longForm(const std::string& attributes, int bytes)
+{
+    const QByteArray packed = qCompress(QByteArray(bytes, ' ')).mid(4);  // behind their number
+    return stream("/Subtype/Form/BBox[0 0 1 1]/Filter/FlateDecode" + attributes, packed.toStdString());
+}
+
+// Ghostscript passes over drawings that a page only has at hand. Here they have 16 GB to look through for thick
+// letters.
 TEST_F(PdfFilter, drawsWithoutAnInspectionThatTakesTooLong)
 {
-    std::string contents;
-    for (int i = 0; i < 50'000; ++i) contents += "3 0 R ";
-    const std::string font =
-        "/Resources<</Font<</F<</Type/Font/Subtype/Type0/BaseFont/Odd/Encoding/Identity-H/DescendantFonts[<</Type/Font"
-        "/Subtype/CIDFontType2/BaseFont/Odd/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>]>>>>>>";
-    std::string document = pdf({{"", ""}, {font + "/Contents[" + contents + "]", ""}},
-                               {"<</Length 4000000>>\nstream\n" + std::string(4'000'000, ' ') + "\nendstream"});
-    document.replace(document.rfind("/Contents"), 9, "/Replaced");
-    job.flags2 |= JOB2_PAGE_RANGE;
-    job.input_pages.emplace_back().page_number = 1;
+    constexpr int first = 3, count = 1000;
+    std::string drawings;
+    for (int i = 0; i < count; ++i) drawings += "/F" + std::to_string(i) + ' ' + std::to_string(first + i) + " 0 R";
+    const PAGE page{"/Resources<</Font<<>>/XObject<<" + drawings + ">>>>", ""};
     limitGhostscript(0, 2);
     std::vector<DRAWN> pages;
-    EXPECT_EQ(draw(document, pages), 1);
+    EXPECT_EQ(draw(pdf({page}, std::vector<std::string>(count, longForm("", 16'000'000))), pages), 1);
     EXPECT_EQ(pages.size(), 1u);
 }
 
-// A large set of plans takes longer than a page may.
+// A large set of plans takes longer than a page may, also where it is looked through once more at the end.
 TEST_F(PdfFilter, givesEachPageItsOwnTimeForTheInspection)
 {
-    std::string contents;
-    for (int i = 0; i < 20; ++i) contents += "3 0 R ";
-    const PAGE plan{"/Group<</S/Transparency/CS/DeviceRGB>>/Resources<</ExtGState<</H<</ca 0.5>>>>>>/Contents[" +
-                        contents + "]",
-                    ""};
-    std::string document = pdf(std::vector<PAGE>(12, plan),
-                               {"<</Length 4000000>>\nstream\n" + std::string(4'000'000, ' ') + "\nendstream"});
-    for (std::size_t at; (at = document.find("/Contents ")) != document.npos;) document.replace(at, 9, "/Replaced");
-    std::ofstream(file) << document;
-    const std::string inspection =
-        "KX_TIME_LIMIT=1 " KX_TREE "/lib/inputfilters/pdf.inspect " + file + " '' 1 0 inks spots";
-    EXPECT_EQ(std::system((inspection + " | grep -q ready").c_str()), 0);
+    constexpr int first = 3, count = 12;
+    const std::string group = "/Group<</S/Transparency/CS/DeviceRGB>>";
+    for (const std::string state : {"/ExtGState<</H<</ca 0.5>>>>", ""}) {
+        std::vector<PAGE> plans;
+        for (int i = 0; i < count; ++i)
+            plans.push_back(
+                {group + "/Resources<<" + state + "/XObject<</F " + std::to_string(first + i) + " 0 R>>>>", "/F Do"});
+        std::ofstream(file) << pdf(plans, std::vector<std::string>(count, longForm(group, 30'000'000)));
+        const std::string inspection =
+            "KX_TIME_LIMIT=1 " KX_TREE "/lib/inputfilters/pdf.inspect " + file + " '' 1 0 inks spots";
+        EXPECT_EQ(std::system((inspection + " | grep -q ready").c_str()), 0) << state;
+    }
 }
 
 // As after a kill of the server, which can stop nobody any more.

@@ -2,6 +2,7 @@
 
 #include "inks.h"
 
+#include "filters/common/limits.h"
 #include "filters/pdf/standard_fonts.h"
 
 #include <algorithm>
@@ -124,6 +125,7 @@ USES FONTFINDER::font(const std::string& name, QPDFObjectHandle font)
 bool FONTFINDER::showsMissing()
 {
     return std::ranges::any_of(texts_, [this](TEXT& text) {
+        restartTimeLimit();
         TEXTFINDER finder(not_embedded_, text.resources);
         if (!finder.looks()) return false;
         try {

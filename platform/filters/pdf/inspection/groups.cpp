@@ -2,6 +2,8 @@
 
 #include "contents.h"
 
+#include "filters/common/limits.h"
+
 #include <algorithm>
 
 namespace {
@@ -138,6 +140,7 @@ bool GROUPS::change()
     for (QPDFObjectHandle& page : pages_) ownGroup(page).replaceKey("/CS", QPDFObjectHandle::newName("/DeviceCMYK"));
     bool changed = !pages_.empty();
     for (QPDFObjectHandle& form : forms_) {
+        restartTimeLimit();
         if (traitsOfForm(form, QPDFObjectHandle::newNull(), 0).blends) continue;
         ownGroup(form.getDict()).removeKey("/CS");  // that of the page
         changed = true;

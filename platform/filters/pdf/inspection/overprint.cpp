@@ -3,6 +3,8 @@
 #include "contents.h"
 #include "operations.h"
 
+#include "filters/common/limits.h"
+
 #include <qpdf/Pl_String.hh>
 #include <qpdf/QPDFPageObjectHelper.hh>
 
@@ -182,6 +184,7 @@ bool OVERPRINT::change()
 {
     bool changed = false;
     for (QPDFObjectHandle& owner : found_) {
+        restartTimeLimit();
         QPDFObjectHandle resources = resourcesOf(owner), states = resources.getKey("/ExtGState");
         const CONTENTS contents = contentsOf(owner.isStream() ? owner : owner.getKey("/Contents"));
         if (std::ranges::none_of(contents.names,
