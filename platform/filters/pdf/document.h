@@ -64,6 +64,6 @@ struct PDFPLATES {
 // inspector: the program pdf.inspect. Empty: stopped, or it can't be read this way; Ghostscript may still repair and
 // draw it. `exact` is a new file for what Ghostscript would draw otherwise than the document means, such as CMYK
 // colours that would be converted to CMYK. It is only written when there is any.
-// drawn: the pages that are; a last one of 0 is the document's.
+// drawn: the pages that are; a last one of 0 is the document's. Of others only the size is told.
 std::optional<PDFDOCUMENT> readPdf(const std::string& inspector, const std::string& path, const std::string& exact,
                                    PAGERANGE drawn, const PDFPLATES&, const ABORTFLAG* abort);

@@ -12,7 +12,7 @@
 //   error TEXT            it can't be read; the exit code is 1
 //   ready                 the document can be drawn
 //   looked PAGE DAMAGED   for each page that is drawn, while that goes on: whether it has damaged data
-// FIRST and LAST are the pages that are drawn; a LAST of 0 is the document's. LIGHT is told of these alone.
+// FIRST and LAST are the pages that are drawn; a LAST of 0 is the document's. Of others only the size is told.
 
 #include "cmyk_profiles.h"
 #include "comment_windows.h"
@@ -236,10 +236,11 @@ void inspect(const char* path, const char* exact, unsigned first, unsigned last,
             page.removeKey("/CropBox");
             changed = true;
         }
-        const USES uses = walk.uses(page);
+        const bool is_drawn = isDrawn(++number);
+        const USES uses = is_drawn ? walk.uses(page) : 0;
         overprint.endPage(uses);
         const bool newer = uses & FIELD_OF_LINES && !(uses & FIELD_WITH_PLACES);
-        const bool light = isDrawn(++number) && !in_light && groups.blendsLight(page, uses);
+        const bool light = is_drawn && !in_light && groups.blendsLight(page, uses);
         const auto [width, height] = sizeOf(page);
         std::cout << "page " << !!(uses & SPOTS) << ' ' << !!(uses & MIXTURES) << ' ' << !!(uses & INCOMPLETE) << ' '
                   << newer << ' ' << light << ' ' << !!(uses & TONES) << ' ' << width << ' ' << height << '\n';
