@@ -163,7 +163,7 @@ TEST_F(Inks, ofWhiteAreMissedWhenTheyPrintNothing)
 }
 
 // As varnish it would be printed, and the page would get no other.
-TEST_F(Inks, ofACuttersLineAreOnesThatThePrinterLacks)
+TEST_F(Inks, ofACuttersLineArentVarnishThatThePrinterHas)
 {
     std::ofstream(server.root / "cut.pdf")
         << document({"/C CS 1 SCN 1 1 16 16 re S"}, SIDE, SIDE,
@@ -171,8 +171,7 @@ TEST_F(Inks, ofACuttersLineAreOnesThatThePrinterLacks)
                     "/C1[0 1 0 0]>>]>>");
     const std::pair<const char*, Matcher<std::string>> cases[] = {
         {"CMYK", HasSubstr(R"("band_type": 19)")},
-        {"CMYK + Varnish", HasSubstr(R"("band_type": 8)")},
-        {"CMYK + White + Varnish", Not(HasSubstr("band_type"))},
+        {"CMYK + Varnish", Not(HasSubstr("band_type"))},
     };
     for (const auto& [inks, advice] : cases) {
         const ADDEDPRINTER printer(server, "drv-teckwin-ts2513l", {"cmyk", {"Ink Type=" + std::string(inks)}});

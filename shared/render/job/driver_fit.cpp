@@ -105,15 +105,13 @@ static bool isListed(const PAGESETUP& pagesetup, const std::string& colour)
            holds(KXGetDBFileUsingKey(pagesetup.special_colours_key), &KXCOMBOCOLOUR::name);
 }
 
-// For the line of a cutter: white or clear, which print nothing where the printer has no such ink. BAND_UNKNOWN: it has
-// both, or it prints in RGB, where a list of inks would cost the brightest colours, which is too much for a line.
-static BANDTYPE inkThatIsLeftOut(PAGESETUP pagesetup)
+// Then the line of a cutter can be tied to varnish. Printers in RGB would lose their brightest colours by a list of
+// inks, which is too much for a line.
+static bool leavesOutVarnish(PAGESETUP pagesetup)
 {
-    if (isDrawnInLight(pagesetup)) return BAND_UNKNOWN;
+    if (isDrawnInLight(pagesetup)) return false;
     const auto printer = GetPaperProfileForPagesetup(pagesetup);
-    for (const BANDTYPE ink : {BAND_CLEAR, BAND_WHITE})
-        if (!printer || !std::ranges::count(printer->bands, ink, &PAPERPROFILEBAND::band_type)) return ink;
-    return BAND_UNKNOWN;
+    return !printer || !std::ranges::count(printer->bands, BAND_CLEAR, &PAPERPROFILEBAND::band_type);
 }
 
 void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::vector<std::string>& colours)
@@ -130,7 +128,7 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
                        {"Lack", BAND_CLEAR},
                        {"Clear", BAND_CLEAR, false},
                        {"Metallic", BAND_METALLIC, false},
-                       {"CutContour", BAND_UNKNOWN, false}};  // of a cutter, to be left out
+                       {"CutContour", BAND_CLEAR, false}};  // of a cutter, to be left out
     const bool holds_inks = isDraxelNestedKXJOB(job) || hasPlatesOfItsOwn(job, pagesetup);
     if (holds_inks || pagesetup.options2 & OPTION2_SCREENPRINT) return;
     std::vector<CMYKCOLOUR> spots = pagesetup.device_spots;
@@ -140,10 +138,9 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
             const auto isColour = [&](const CMYKCOLOUR& spot) { return isSameInkName(spot.name, colour); };
             const bool is_meant = isSameInkName(colour, name) || (in_names && holdsWord(colour, name));
             if (!is_meant || std::ranges::any_of(spots, isColour) || isListed(pagesetup, colour)) continue;
-            const BANDTYPE tied_to = ink == BAND_UNKNOWN ? inkThatIsLeftOut(pagesetup) : ink;
-            if (tied_to == BAND_UNKNOWN) continue;
+            if (std::string_view(name) == "CutContour" && !leavesOutVarnish(pagesetup)) continue;
             untied += (untied.empty() ? "" : ", ") + colour;
-            spots.push_back({.name = colour, .band_type = tied_to});
+            spots.push_back({.name = colour, .band_type = ink});
         }
     if (untied.empty()) return;
 
