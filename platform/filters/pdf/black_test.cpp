@@ -134,7 +134,8 @@ TEST_F(PdfFilter, givesBlackDrawingsOneFilm)
     const std::string black = "0 0 0 rg 0 0 0 RG 0 0 2 4 re f 2 w 4 0 m 4 4 l S ",
                       spot = "/ColorSpace<</S[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>",
                       shades = "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0]/C1[1 0 0]>>",
-                      picture = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace";
+                      picture = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace",
+                      stencil = "0 0 0 rg q 6 0 0 4 0 0 cm BI /W 1 /H 1 /IM true ID @ EI Q ";
     const struct {
         const char* what;
         PAGE page;
@@ -148,6 +149,10 @@ TEST_F(PdfFilter, givesBlackDrawingsOneFilm)
         {"beside a spot colour", {"/Resources<<" + spot + ">>", black + "/S cs 1 scn 7 0 1 1 re f"}, true},
         {"where colours blend",
          {"/Resources<</ExtGState<</H<</ca 0.5>>>>>>", black + "/H gs 1 0 0 rg 7 0 1 1 re f"},
+         true},
+        {"a stencil", {"", stencil}, true},
+        {"a stencil where colours blend",
+         {"/Resources<</ExtGState<</H<</ca 0.5>>>>>>", stencil + "/H gs 1 0 0 rg 7 0 1 1 re f"},
          true},
         {"behind a grey picture",
          {"/Resources<</XObject<</P 3 0 R>>/ColorSpace<</I[/ICCBased 5 0 R]>>>>",

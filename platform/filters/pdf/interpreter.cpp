@@ -182,7 +182,7 @@ bd2b46b6050a4b0f5d26cfa65dee0b7529d8c4daa15ee09b> def
 // (light_to_inks.h).
 //
 // Where the black of drawings is kept, too, the first area and those behind pictures must also be told. Of pictures, Q
-// brings nothing back.
+// brings nothing back. A stencil takes the colour of the empty area before it.
 std::string tellTextFromAreas(bool blends_light, bool black_drawings)
 {
     return std::string("/BlendsLight ") + (blends_light ? "true" : "false") + " def\n/KeepsBlack " +
@@ -214,7 +214,10 @@ std::string tellTextFromAreas(bool blends_light, bool black_drawings)
         TextIsLast PictureIsLast or {
             Areas 1 index known { userdict /PictureIsLast false put PrepareArea } if
         } if
-        KeepsBlack { dup /Do eq 1 index /ID eq or { userdict /PictureIsLast true put } if } if
+        KeepsBlack { dup /Do eq 1 index /ID eq or {
+            userdict /PictureIsLast true put
+            mark { currentblackgeneration setblackgeneration newpath fill } stopped cleartomark
+        } if } if
         dup /Tj eq 1 index /TJ eq or { 3 index mark exch { BoxMissingCharacters } stopped pop cleartomark } if
         BlendsLight { WritingOperators 1 index known { 2 copy known { WriteInGrey } if } if } if
     } if

@@ -29,7 +29,7 @@ struct PLAINPIXELS {
             const bool is_seen = !text_is_marked | (marks[x] == TEXT) | !is_grey;
             const bool is_black_ink = (red[x] == black_ink[0]) & (green[x] == black_ink[1]) & (blue[x] == black_ink[2]);
             // In a photograph, a colour like the mark would become a light spot.
-            const bool is_drawing = black_drawings & !is_picture & ((red[x] | green[x] | blue[x]) == 0);
+            const bool is_drawing = black_drawings & ((red[x] | green[x] | blue[x]) == 0);
             const bool black = is_drawing | (is_text ? is_black & is_seen : (is_marked & !is_picture) | is_black_ink);
             const bool white = ((red[x] & green[x] & blue[x]) == 255) & (blank_white | !marks[x]);
             const Sample colours = black | white ? Sample{} : full, black_ink = black ? full : Sample{};
