@@ -190,9 +190,12 @@ TEST(Installation, namesTheOneThatHasItsPort)
     first.start();
     std::ofstream(second.root / "etc/kx.conf", std::ios::app) << "port = " << first.port << '\n';
     const std::string preset = fs::path(KX_TREE).parent_path().filename();
-    EXPECT_THAT(shell("preset=" + preset + " " KX_SOURCE "/run update " + KXShellWord(second.root)).output,
-                HasSubstr("since the one in " + first.root.string() + " uses port"));
+    const std::string update = "preset=" + preset + " " KX_SOURCE "/run update " + KXShellWord(second.root);
+    EXPECT_THAT(shell(update).output, HasSubstr("since the one in " + first.root.string() + " uses port"));
     EXPECT_EQ(first.end(SIGTERM), 0);
+    KXLISTENER other;
+    other.open(first.port, 1);
+    EXPECT_THAT(shell(update).output, HasSubstr("since another program uses port"));
 }
 
 TEST(Installation, isLeftAsItIsWhereAnUpdateIsInterrupted)
@@ -313,8 +316,12 @@ TEST(Installation, isBuiltAsTheUserWhoHasTheSourcesAlsoByRoot)
     const SHELLRESULT built = shell("chown -R nobody " + word + " && cd " + word + " && bash ./build_it");
     EXPECT_EQ(contentOf(build / "system"), "nobody\n") << built.output;
     fs::resize_file(build / "system", 0);
+    std::ofstream(build / "build.ninja", std::ios::app)
+        << "build " << (folder / "empty_source").string() << ": phony\n";
+    std::ofstream(folder / "empty_source").close();
     shell("cd " + word + " && bash ./build_it");
     EXPECT_EQ(contentOf(build / "system"), "nobody\n") << "a power cut has left it empty";
+    EXPECT_TRUE(fs::exists(folder / "empty_source"));
 
     fs::create_directories(build / "tree/bin");
     std::ofstream(build / "cmake_install.cmake")

@@ -1,6 +1,7 @@
 # Shared by run, test and bench: installs what is missing, builds, lays out an installation.
 caller=$PWD program=$(readlink -f "$0") arguments=("$@")
 begun=${begun:-$(date +%s.%N)}
+PATH+=:/usr/sbin:/sbin  # dpkg needs them, and root who has come by su lacks them
 cd "$(dirname "$program")" || exit 1
 top=$PWD
 preset=${preset:-release}
@@ -131,8 +132,8 @@ build_targets() {
     notice=$!
     (
         flock 8
-        # A power cut leaves files with nothing in them, which ninja takes for built.
-        ninja -C "$build" -t targets all | sed 's/: [^:]*$//' | tr '\n' '\0' |
+        # A power cut leaves files with nothing in them, which ninja takes for built. Its phony targets are the sources.
+        ninja -C "$build" -t targets all | sed -n '/: phony$/!s/: [^:]*$//p' | tr '\n' '\0' |
             env -C "$build" find -files0-from - -maxdepth 0 -type f -size 0 -delete 2>/dev/null
         # Ninja starts two compilers more than there are processors, and each takes up to 400 MB beside what else runs.
         compilers=$(awk '/^MemTotal/ {print int($2 / 600000) + ($2 < 600000)}' /proc/meminfo)
