@@ -116,32 +116,41 @@ void removeWhatWasMade(const std::shared_ptr<const KXJOB>& page)
     deleteFiles(deletableFiles(*page, false));
 }
 
+std::uint64_t removeOldest(FOUNDJOBS& found)  // gives its size
+{
+    const auto [oldest, size] = found.takeOldest();
+    found.removed += size;
+    found.last_removal = CLOCK::now();
+    const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(oldest);
+    if (job && isOnSheet(oldest)) removeWhatWasMade(job);
+    else if (job && removeFinishedJob(oldest))
+        KXLOG(LOG_LEVEL_SERVER, "Removed finished job %s to free disk space", job->name.c_str());
+    return size;
+}
+
 bool removeFinishedJobs(const std::string& directory, std::uint64_t bytes, std::uint64_t in_all)
 {
     struct stat disk;
     if (::stat(directory.c_str(), &disk) != 0 || !KXWhyNotWritable(directory).empty()) return false;
     const std::uint64_t wanted = bytes + bytesKeptFree(directory);
-    const std::lock_guard lock(mutex);
+    std::unique_lock lock(mutex);
     FOUNDJOBS& found = found_jobs[disk.st_dev];
     for (;;) {
         const std::uint64_t most_wanted = std::max(wanted, in_all);
         const auto free = static_cast<std::uint64_t>(KXFreeAfterRemovals(directory, most_wanted));
         if (free >= most_wanted) return true;
-        const std::uint64_t coming = yetToShow(directory, found), soon = free + coming;
+        const std::uint64_t coming = yetToShow(directory, found);
         findMore(found, disk.st_dev, most_wanted - free);
-        if (soon + found.bytes < std::max(bytes, in_all)) return false;
-        if (soon >= wanted || found.jobs.empty()) {
+        if (free + coming + found.bytes < std::max(bytes, in_all)) return false;
+        if (free + coming >= wanted || found.jobs.empty()) {
             if (free >= bytes || coming == 0) return free >= bytes;
+            lock.unlock();
             std::this_thread::sleep_for(100ms);
+            lock.lock();
             continue;
         }
-        const auto [oldest, size] = found.takeOldest();
-        found.removed += size;
-        found.last_removal = CLOCK::now();
-        const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(oldest);
-        if (job && isOnSheet(oldest)) removeWhatWasMade(job);
-        else if (job && removeFinishedJob(oldest))
-            KXLOG(LOG_LEVEL_SERVER, "Removed finished job %s to free disk space", job->name.c_str());
+        // Btrfs takes a moment for each look at what is free now.
+        for (std::uint64_t soon = free + coming; soon < wanted && !found.jobs.empty();) soon += removeOldest(found);
     }
 }
 
