@@ -120,8 +120,6 @@ DISKQUOTA quotaOn(const std::string& path)
     return quota;
 }
 
-constexpr unsigned virtualbox_folder = 0x786f4256;
-
 unsigned fileSystemOf(const std::string& path)  // 0: it can't be read
 {
     struct statfs info;
@@ -286,16 +284,18 @@ bool isPathOnNetworkDrive(const std::string& path)
 FILEUSE KXFileUse(const UniqueFd& file)
 {
     const std::string path = "/proc/self/fd/" + std::to_string(file.get());
+    const bool on_network = isPathOnNetworkDrive(path);
     // A write lease is refused while anybody else has the file open. It is given back at once.
     if (::fcntl(file.get(), F_SETLEASE, F_WRLCK) == 0) {
         ::fcntl(file.get(), F_SETLEASE, F_UNLCK);
-        // In a virtual machine the folders of its host grant it without asking the host.
-        return fileSystemOf(path) == virtualbox_folder ? FILE_USE_UNKNOWN : FILE_FREE;
+        // Only these ask the other side. The folders that a virtual machine has of its host don't, nor does sshfs.
+        constexpr std::array<unsigned, 3> asking{NFS_SUPER_MAGIC, 0xff534d42 /* CIFS */, 0xfe534d42 /* SMB2 */};
+        return !on_network || std::ranges::count(asking, fileSystemOf(path)) > 0 ? FILE_FREE : FILE_USE_UNKNOWN;
     }
     // NFS and CIFS refuse a lease in the same way when their server hasn't granted one. A lock could disturb a writer
     // on another machine there.
     const bool in_use = errno == EAGAIN;
-    if (isPathOnNetworkDrive(path)) return FILE_USE_UNKNOWN;
+    if (on_network) return FILE_USE_UNKNOWN;
     return in_use || ::flock(file.get(), LOCK_EX | LOCK_NB) != 0 ? FILE_IN_USE : FILE_USE_UNKNOWN;
 }
 

@@ -210,12 +210,16 @@ TEST_F(DropFolderPasses, takeFilesFromNetworkDrivesOnceTheyAreWhole)
 
 TEST_F(DropFolderPasses, trustNoLeaseInAFolderOfTheHost)
 {
-    file_system = 0x786f4256;  // that of a virtual machine
-    drop("half.pdf", "%PDF-1.4 half");
-    drop("whole.pdf", "%PDF-1.4 whole %%EOF\n");
-    takenAt(0s);
-    EXPECT_EQ(takenAt(10s) + takenAt(60s), "") << "the host may still be copying";
-    EXPECT_EQ(takenAt(70s), "whole;");
+    auto start = 0s;
+    for (const unsigned type : {0x786f4256 /* VirtualBox */, V9FS_MAGIC /* Windows */}) {
+        file_system = type;
+        drop("half.pdf", "%PDF-1.4 half");
+        drop("whole.pdf", "%PDF-1.4 whole %%EOF\n");
+        takenAt(start);
+        EXPECT_EQ(takenAt(start + 10s) + takenAt(start + 60s), "") << "the host may still be copying";
+        EXPECT_EQ(takenAt(start + 70s), "whole;");
+        start += 100s;
+    }
     file_system = 0;
 }
 
