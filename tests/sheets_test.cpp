@@ -606,9 +606,9 @@ TEST_F(SheetServer, copiesThatADocumentAsksForAreWholeSheets)
 
 TEST_F(SheetServer, whoPrintsADocumentIsToldWhenItsSheetsAreDelivered)
 {
-    print("book.ps", {"CM", "MM"}, "--to Plain");
+    print("plan 1:100.ps", {"CM", "MM"}, "--to Plain");
     prints(2);
-    const std::string told = server.client("print --to Duplex '" + (server.root / "book.ps").string() + "'");
+    const std::string told = server.client("print --to Duplex '" + (server.root / "plan 1:100.ps").string() + "'");
     EXPECT_NE(told.find("is printed: " + (server.root / "prints").string()), std::string::npos) << told;
 }
 

@@ -570,7 +570,7 @@ fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job, const RIPJOBP
         const DESTINATION destination = itemOf(server, printer.destination_key);
         if (destination.plugin_file_name != "folder.so") return {};
         const USERGUI settings = itemOf(server, destination.settings_key);
-        const std::string name = MakeValidFilename(job.name) + "_" + std::to_string(job.id) +
+        const std::string name = nameForAnyDisk(MakeValidFilename(job.name)) + "_" + std::to_string(job.id) +
                                  fs::path(print.files.front().path).extension().string();
         const fs::path delivered = fs::path(KXGetVariables()->root) / optionText(&settings, 1) / name;
         std::error_code error;
