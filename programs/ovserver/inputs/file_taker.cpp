@@ -104,7 +104,7 @@ std::string FILETAKER::copy(const UniqueFd& opened, const fs::path& path, const 
     bool stays = false;
     const auto copyAndRemove = [&]() -> std::string {
         struct stat now;
-        if (!writeList() || !syncToDisk(list_) || !syncToDisk(fs::path(list_).parent_path()))
+        if (!writeList() || !syncToDisk(fs::path(list_).parent_path()))
             return "The list of taken files can't be stored";
         if (KX_CopyFile("/proc/self/fd/" + std::to_string(opened.get()), spool_path) != 0)
             return std::string("Cannot copy it to the spool directory: ") + std::strerror(errno);
