@@ -257,16 +257,19 @@ TEST_F(Paper, aPageThatDoesNotSuitItsSheetSaysSo)
     const std::string too_large = "reaches beyond the sheet", white_edges = "may get white edges";
     const struct {
         const char *driver, *option;
-        double width, height;
+        double width, height, frame_at;
         std::string said;
-    } cases[] = {{"drv-epson-wf-r8590", "Binding Edge=Long", 247, 318, too_large},
-                 {"drv-canon-pro1000-htm", "Borderless printing=Off", 247, 318, too_large},
-                 {"drv-canon-pro1000-htm", "Borderless printing=On", 210, 297, white_edges},
-                 {"drv-canon-pro1000-htm", "Borderless printing=On", 216, 303, ""}};
+    } cases[] = {{"drv-epson-wf-r8590", "Binding Edge=Long", 247, 318, 20, too_large},
+                 {"drv-epson-wf-r8590", "Binding Edge=Long", 247, 297, 20, too_large},
+                 {"drv-epson-wf-r8590", "Binding Edge=Long", 210, 318, 20, too_large},
+                 {"drv-epson-wf-r8590", "Binding Edge=Long", 216, 279, 15, ""},  // Letter loses white alone
+                 {"drv-canon-pro1000-htm", "Borderless printing=Off", 247, 318, 20, too_large},
+                 {"drv-canon-pro1000-htm", "Borderless printing=On", 210, 297, 20, white_edges},
+                 {"drv-canon-pro1000-htm", "Borderless printing=On", 216, 303, 20, ""}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.driver << ", " << c.option << ", " << c.width);
+        SCOPED_TRACE(testing::Message() << c.driver << ", " << c.option << ", " << c.width << " x " << c.height);
         const ADDEDPRINTER printer(server, c.driver, {"rgb", {"Sheet size=A4", c.option}, "300"});
-        const PRINTOUT out = printer.printDocument(framed(c.width, c.height, 20));
+        const PRINTOUT out = printer.printDocument(framed(c.width, c.height, c.frame_at));
         EXPECT_TRUE(out.printed) << out.messages;
         for (const std::string& text : {too_large, white_edges})
             EXPECT_EQ(out.messages.find(text) != std::string::npos, text == c.said) << out.messages;

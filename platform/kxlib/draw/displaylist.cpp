@@ -22,6 +22,7 @@ struct DISPLAYSOURCE {
     LINESOURCEPTR lines;
     std::unique_ptr<PAGEPLANES> planes;  // null: the lines are taken as they are
     std::unique_ptr<LOGOPICTURE> logo;
+    bool loses_ink = true;  // where the sheet cuts the item off
     ~DISPLAYSOURCE()
     {
         lines.reset();
@@ -188,8 +189,7 @@ int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item, const DISPLAYITEM& page,
     return 0;
 }
 
-// What lies outside the page isn't made.
-int chooseLogoPart(const DISPLAYLIST& list, const DISPLAYITEM& item)
+LOGOPART partOnPage(const DISPLAYLIST& list, const DISPLAYITEM& item)
 {
     const auto overlap = [](std::int64_t start, unsigned length, std::int64_t page_start, unsigned page_length) {
         const std::int64_t first = std::max(start, page_start),
@@ -198,7 +198,29 @@ int chooseLogoPart(const DISPLAYLIST& list, const DISPLAYITEM& item)
     };
     const auto [x, width] = overlap(item.x, item.width, list.left, list.format.width);
     const auto [y, height] = overlap(item.y, item.height, list.top, list.height);
-    return width && height ? item.source->logo->choose({x, y, width, height}) : 0;
+    return {x, y, width, height};
+}
+
+// What lies outside the page isn't made.
+int chooseLogoPart(const DISPLAYLIST& list, const DISPLAYITEM& item)
+{
+    const LOGOPART part = partOnPage(list, item);
+    return part.width && part.height ? item.source->logo->choose(part) : 0;
+}
+
+bool endsWithSheet(const DISPLAYLIST& list, const DISPLAYITEM& item)
+{
+    return list.sheet.across.cutsOff(item.x, item.width, list.x_resolution) ||
+           list.sheet.down.cutsOff(item.y, item.height, list.y_resolution);
+}
+
+void watchWhatIsCutOff(const DISPLAYLIST& list, const DISPLAYITEM& item)
+{
+    const auto [x, y, width, height] = partOnPage(list, item);
+    if (!endsWithSheet(list, item) || !width || !height) return;
+    DISPLAYSOURCE& source = *item.source;
+    source.loses_ink = false;
+    source.lines = watchEdges(std::move(source.lines), x, y, width, height, source.loses_ink);
 }
 
 // An item without alpha is opaque on a page with it.
@@ -296,6 +318,7 @@ int KXDisplayListInit(DISPLAYLIST& list, const PAPERPROFILE* colourspace_profile
     for (DISPLAYITEM& item : list.items) {
         if (item.source && item.source->planes && !item.source->planes->changes()) item.source->planes.reset();
         if (item.source && item.source->logo && chooseLogoPart(list, item) != 0) return -1;
+        if (item.source && item.source->lines) watchWhatIsCutOff(list, item);
     }
     const auto reachesOver = [](std::int64_t start, unsigned length, std::int64_t from, unsigned extent) {
         return start <= from && start + length >= from + extent;
@@ -326,4 +349,9 @@ int KXDisplayListReadScanline(DISPLAYLIST& list, SCANLINEBUF& to, unsigned line)
             return result;
     }
     return 0;
+}
+
+bool KXDisplayListIsCutOff(const DISPLAYLIST& list, const DISPLAYITEM& item)
+{
+    return endsWithSheet(list, item) && (!item.source || item.source->loses_ink);
 }

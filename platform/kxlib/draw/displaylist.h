@@ -57,6 +57,8 @@ struct DISPLAYLIST {
 // the profile: inks of CS_CMYKNCOLOUR, else null
 int KXDisplayListInit(DISPLAYLIST&, const PAPERPROFILE* colourspace_profile);
 int KXDisplayListReadScanline(DISPLAYLIST&, SCANLINEBUF& to, unsigned line);  // ordered; line or block
+// After the last line: the item reaches beyond the sheet, and not just with blank edges.
+bool KXDisplayListIsCutOff(const DISPLAYLIST&, const DISPLAYITEM&);
 
 // Imaged-page files as pages: the job's imaged, nested or duplex page, else the file that it was received with.
 void* ovsepsInput_InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER* filter, InputFilterObject& object,

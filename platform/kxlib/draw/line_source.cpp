@@ -53,6 +53,50 @@ private:
     unsigned left_, top_;
 };
 
+class WATCH final : public LINESOURCE {
+public:
+    WATCH(LINESOURCEPTR from, unsigned left, unsigned top, unsigned width, unsigned lines, bool& loses_ink)
+        : from_(std::move(from)), left_(left), right_(left + width), top_(top), bottom_(top + lines),
+          loses_ink_(loses_ink)
+    {
+        format = from_->format;
+        height = from_->height;
+    }
+    int read(SCANLINEBUF& to, unsigned line) override
+    {
+        if (line == top_) lookAtLines(0, top_);
+        if (const int result = from_->read(to, line)) return result;
+        lookAtColumns(to, 0, left_);
+        lookAtColumns(to, right_, format.width);
+        if (line + 1 == bottom_) lookAtLines(bottom_, height);
+        return 0;
+    }
+
+private:
+    void lookAtColumns(const SCANLINEBUF& line, unsigned first, unsigned end)
+    {
+        if (loses_ink_ || first >= end) return;
+        SCRATCH scratch;
+        SCANLINEBUF columns = format;
+        columns.width = end - first;
+        columns.pixels = scratch.bytes(columns.bytes_per_line());
+        copyColumns(line, first, columns, 0);
+        loses_ink_ = !scanlinebufIsBlank(columns);
+    }
+    void lookAtLines(unsigned first, unsigned end)
+    {
+        SCRATCH scratch;
+        SCANLINEBUF line = format;
+        line.pixels = scratch.bytes(line.bytes_per_line());
+        for (; first < end && !loses_ink_ && from_->read(line, first) == 0; ++first)
+            loses_ink_ = !scanlinebufIsBlank(line);
+    }
+
+    LINESOURCEPTR from_;
+    unsigned left_, right_, top_, bottom_;
+    bool& loses_ink_;
+};
+
 class SCALE final : public LINESOURCE {
 public:
     SCALE(LINESOURCEPTR from, std::unique_ptr<RESAMPLER> scaler, unsigned width, unsigned lines)
@@ -189,6 +233,12 @@ LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigne
     if (!left && !top && !right && !bottom) return from;
     const unsigned width = from->format.width - left - right, height = from->height - top - bottom;
     return std::make_unique<CROP>(std::move(from), left, top, width, height);
+}
+
+LINESOURCEPTR watchEdges(LINESOURCEPTR from, unsigned left, unsigned top, unsigned width, unsigned lines,
+                         bool& loses_ink)
+{
+    return std::make_unique<WATCH>(std::move(from), left, top, width, lines, loses_ink);
 }
 
 LINESOURCEPTR turnLines(LINESOURCEPTR from, double degrees)

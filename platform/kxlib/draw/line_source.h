@@ -28,6 +28,11 @@ void leaveSomething(unsigned& first, unsigned& last, unsigned size, const char* 
 // Pixels that go at each side.
 LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigned right, unsigned bottom);
 
+// The same lines, of which the page keeps `width` columns and `lines` lines from `left` and `top` on. Once the last of
+// those has been read, `loses_ink` tells whether anything of the others isn't blank.
+LINESOURCEPTR watchEdges(LINESOURCEPTR from, unsigned left, unsigned top, unsigned width, unsigned lines,
+                         bool& loses_ink);
+
 // Clockwise by 90, 180 or 270 degrees, or by any other angle on a larger page of empty pixels. Keeps the whole page in
 // a file without a name. Null after logging: there is no room for it, or dots of a screened page would be turned.
 LINESOURCEPTR turnLines(LINESOURCEPTR from, double degrees);

@@ -22,6 +22,27 @@
 
 namespace {
 
+void warnOfSheet(const DISPLAYLIST& list)
+{
+    const SHEETEXTENT &across = list.sheet.across, &down = list.sheet.down;
+    const double x_dpi = list.x_resolution, y_dpi = list.y_resolution;
+    const auto printed = [](std::int64_t start, unsigned length, unsigned room) {
+        return std::max(0L, std::min<std::int64_t>(start + length, room) - std::max(0L, start));
+    };
+    for (const DISPLAYITEM& item : list.items)
+        if (KXDisplayListIsCutOff(list, item))
+            KXLOG(LOG_LEVEL_WARNING,
+                  "The %s of job %s reaches beyond the sheet: of %u x %u pixels only %ld x %ld are printed",
+                  item.kind == DISPLAYITEM::LOGO_PICTURE ? "logo" : "page", item.job.name.c_str(), item.width,
+                  item.height, printed(item.x, item.width, list.format.width),
+                  printed(item.y, item.height, list.height));
+    const DISPLAYITEM& page = list.items.front();
+    if (across.lacksBleed(page.width, x_dpi) || down.lacksBleed(page.height, y_dpi))
+        KXLOG(LOG_LEVEL_WARNING,
+              "Job %s may get white edges: it is as large as its sheet, and would have to be larger to reach beyond it",
+              page.job.name.c_str());
+}
+
 class ComposedPage final : public ORDEREDSTAGE {
 public:
     int ReadScanline(const SCANLINEBUF&, SCANLINEBUF& output, unsigned line) override
@@ -31,6 +52,11 @@ public:
     int ReadBlock(const SCANLINEBUF&, SCANLINEBUF& output, unsigned first) override
     {
         return KXDisplayListReadScanline(list, output, first);
+    }
+    int PostPage() override
+    {
+        warnOfSheet(list);
+        return 0;
     }
 
     DISPLAYLIST list;
@@ -68,26 +94,6 @@ bool isInvertedAsLight(const RIPJOBPAGE& page, const KXJOB& job, SPOTHANDLING ha
     if (!file || OVIMG_Header(*file).bits < 8) return false;
     const SERVER_COLOURSPACE space = colourspaceFromOVIMGImagetype(OVIMG_Header(*file).image_type);
     return space == CS_CMYK || space == CS_SEPARATIONS || space == CS_RGB_SEPARATIONS;
-}
-
-void warnOfSheet(const DISPLAYLIST& list, const KXJOB& job)
-{
-    const SHEETEXTENT &across = list.sheet.across, &down = list.sheet.down;
-    const double x_dpi = list.x_resolution, y_dpi = list.y_resolution;
-    const auto printed = [](std::int64_t start, unsigned length, unsigned room) {
-        return std::max(0L, std::min<std::int64_t>(start + length, room) - std::max(0L, start));
-    };
-    for (const DISPLAYITEM& item : list.items)
-        if (across.cutsOff(item.x, item.width, x_dpi) || down.cutsOff(item.y, item.height, y_dpi))
-            KXLOG(LOG_LEVEL_WARNING,
-                  "The %s of job %s reaches beyond the sheet: of %u x %u pixels only %ld x %ld are printed",
-                  item.kind == DISPLAYITEM::LOGO_PICTURE ? "logo" : "page", job.name.c_str(), item.width, item.height,
-                  printed(item.x, item.width, list.format.width), printed(item.y, item.height, list.height));
-    const DISPLAYITEM& page = list.items.front();
-    if (across.lacksBleed(page.width, x_dpi) || down.lacksBleed(page.height, y_dpi))
-        KXLOG(LOG_LEVEL_WARNING,
-              "Job %s may get white edges: it is as large as its sheet, and would have to be larger to reach beyond it",
-              job.name.c_str());
 }
 
 DISPLAYITEM& addItem(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetup)
@@ -225,8 +231,8 @@ int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup)
     if (pagesetup.options2 & OPTION2_LOGO && pagesetup.logo) addLogo(list, job, pagesetup);
     if (KXDisplayListInit(list, stage.colourspace_paper_profile ? &*stage.colourspace_paper_profile : nullptr))
         return -1;
-    warnOfSheet(list, job);
     if (list.format.width && list.height) return 0;
+    warnOfSheet(list);
     KXLOG(LOG_LEVEL_ERROR, "%s", list.format.width ? "Zero height page aborted" : "Zero width page aborted");
     return -1;
 }
