@@ -314,7 +314,7 @@ TEST_F(SheetServer, pagesAreHeldMovedReleasedAndCancelledOnSheetsThatWait)
     } cases[] = {
         {"Nested", {"hold FIRST"}, {0, 3}, {3, 3}},
         {"Nested", {"hold FIRST", "release FIRST"}, {3, 3}, {3, 3}},
-        {"Nested", {"hold FIRST print"}, {0, 0}, {3, 3}},
+        {"Nested", {"hold FIRST SHEETS"}, {0, 0}, {3, 3}},
         {"Nested", {"hold FIRST", "move SECOND 'Spare sheets'", "move FIRST Spare"}, {3, 3}, {3, 3}},
         {"Nested", {"hold SECOND", "move --from Raw Spare"}, {3, 0}, {3, 3}},
         {"Nested", {"hold SECOND", "cancel FIRST"}, {0, 0}, {0, 3}},
@@ -345,14 +345,16 @@ TEST_F(SheetServer, pagesAreHeldMovedReleasedAndCancelledOnSheetsThatWait)
         server.client("switch " + printer + " off");
         print("book.ps", {"CM", "YK"}, "--to " + c.pagesetup + " --copies 3");
         ASSERT_TRUE(waitUntil([&] { return allHaveLeft(before_printing); }));
-        std::string first, second;
+        std::string first, second, sheets;
         for (const KXJOB& job : jobsIn(server, c.pagesetup == "Nested" ? QUEUE_NESTED : QUEUE_DUPLEXED))
             (job.document_page == 1 ? first : second) = std::to_string(job.id);
+        for (const KXJOB& job : jobsIn(server, QUEUE_PRINT)) sheets += std::to_string(job.id) + ' ';
         EXPECT_NE(server.client("job " + first).find("its sheet is job "), std::string::npos);
         std::string all_commands = c.pagesetup;
         for (std::string command : c.commands) {
             all_commands += ", " + command;
-            for (const auto& [name, id] : {std::pair(std::string("FIRST"), first), {"SECOND", second}})
+            for (const auto& [name, id] :
+                 {std::pair(std::string("FIRST"), first), {"SECOND", second}, {"SHEETS", sheets}})
                 if (const std::size_t at = command.find(name); at != command.npos) command.replace(at, name.size(), id);
             const std::string said = server.client(command);
             EXPECT_EQ(said.find("kxclient: "), std::string::npos) << all_commands << ": " << said;
