@@ -271,6 +271,8 @@ std::int64_t GetTotalDiskSpace(const std::string& path)
     return static_cast<std::int64_t>(std::min(info.f_blocks * info.f_frsize, quotaOn(path).most));
 }
 
+std::int64_t KXLeftOfQuota(const std::string& path) { return static_cast<std::int64_t>(quotaOn(path).left); }
+
 bool isPathOnNetworkDrive(const std::string& path)
 {
     constexpr std::array<unsigned, 13> local{

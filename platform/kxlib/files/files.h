@@ -37,6 +37,7 @@ std::int64_t GetFreeDiskSpace(const std::string& path);  // bytes that this user
 // room up to 30 seconds later.
 std::int64_t KXFreeAfterRemovals(const std::string& path, std::uint64_t wanted);
 std::int64_t GetTotalDiskSpace(const std::string& path);  // no more than his quota; 0 when it can't be read
+std::int64_t KXLeftOfQuota(const std::string& path);  // bytes of this user's, as far as the disk tells; else very many
 bool isPathOnNetworkDrive(const std::string& path);
 // Whether others have a file open. Network file systems can't tell, nor can a user for files of others.
 enum FILEUSE { FILE_FREE, FILE_IN_USE, FILE_USE_UNKNOWN, FILE_NOT_ALLOWED };

@@ -46,6 +46,14 @@ int takeReserve(const std::string& directory)
     return !file || ::fallocate(file.get(), 0, 0, KXDiskReserve(directory)) == 0 || errno == EOPNOTSUPP ? 0 : errno;
 }
 
+// On a disk with little room nothing is taken to find out: what writes there at that moment would find none.
+bool isQuotaUsedUp(const std::string& directory)
+{
+    const std::int64_t reserve = KXDiskReserve(directory);
+    return KXLeftOfQuota(directory) < reserve ||
+           (GetFreeDiskSpace(directory) > 2 * reserve && takeReserve(directory) == EDQUOT);
+}
+
 void warnThatJobsWait(const std::string& directory)
 {
     constexpr auto pause = 10min;
@@ -54,7 +62,7 @@ void warnThatJobsWait(const std::string& directory)
     const std::string why = KXWhyNotWritable(directory);
     const std::string warning =
         !why.empty() ? why + ". Jobs wait until that is possible"
-        : takeReserve(directory) == EDQUOT
+        : isQuotaUsedUp(directory)
             ? "The disk quota of the server's user is used up, jobs wait for room in " + directory
             : "The disk of " + directory + " is full, jobs wait for room";
     const std::lock_guard lock(mutex);

@@ -9,6 +9,7 @@
 #include "tests/support/file_system.h"
 #include "tests/support/small_disk.h"
 
+#include <atomic>
 #include <fcntl.h>
 #include <memory>
 #include <sys/ioctl.h>
@@ -99,6 +100,25 @@ TEST_F(Jobs, pagesGiveWayOnALowDisk)
     }
     EXPECT_TRUE(mayBegin(last));
     KXPAGEWRITER{last};  // he has had it, and the others go on
+}
+
+TEST_F(Jobs, aLowDiskKeepsTheRoomThatItHas)
+{
+    KXShutdownJobQueue();
+    const SMALLDISK disk(root / "raster", "40m");  // of which 5 MB are the reserve
+    if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    std::ofstream(disk.otherData()) << std::string(fs::space(disk.path).available - (4 << 20), 'x');
+    const std::uintmax_t left = fs::space(disk.path).available;
+    std::uintmax_t least = left;
+    std::atomic<bool> is_over = false;
+    std::thread others([&] {
+        while (!is_over) least = std::min(least, fs::space(disk.path).available);
+    });
+    for (int look = 0; look < 100; ++look) EXPECT_TRUE(KXPagesLackRoom());
+    is_over = true;
+    others.join();
+    EXPECT_EQ(least, left) << "a page that is written meanwhile would find no room";
 }
 
 // A printer is off, and the pages of a long document fill the disk.
