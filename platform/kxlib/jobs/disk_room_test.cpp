@@ -380,6 +380,11 @@ TEST_F(FinishedJobs, dontAllGoWhileBtrfsHidesTheirRoom)
     KXReadConfiguration(file("etc/kx.conf", "free_space_reserve = " + std::to_string((free + 3e6) / 1e9)));
     EXPECT_TRUE(makeRoomIn("spool", 0));
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_DONE).size(), 8u);
+    EXPECT_LT(GetFreeDiskSpace("spool"), free + 1e6) << "jobs that have room needn't wait for the disk";
+
+    KXReadConfiguration(file("etc/kx.conf", "free_space_reserve = 0"));
+    EXPECT_TRUE(makeRoomIn("spool", static_cast<std::uint64_t>(free + 3e6)));
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_DONE).size(), 8u);
 }
 
 // As a file does that somebody has open.

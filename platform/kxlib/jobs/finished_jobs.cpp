@@ -15,6 +15,7 @@
 #include <ctime>
 #include <deque>
 #include <filesystem>
+#include <linux/magic.h>
 #include <map>
 #include <mutex>
 #include <sys/stat.h>
@@ -78,13 +79,14 @@ std::uint64_t bytesOn(dev_t disk, const std::vector<std::string>& paths)
     return bytes;
 }
 
-// ZFS shows the room of removed files some 5 seconds later.
-std::uint64_t yetToShow(const std::string& directory, FOUNDJOBS& found)
+// ZFS shows the room of removed files some 5 seconds later. Btrfs takes up to 30, unless KXFreeAfterRemovals has asked.
+std::uint64_t yetToShow(const std::string& directory, FOUNDJOBS& found, bool has_asked)
 {
     constexpr unsigned zfs = 0x2fc12fc1;
     struct statfs disk;
-    const bool shows_late = ::statfs(directory.c_str(), &disk) == 0 && static_cast<unsigned>(disk.f_type) == zfs;
-    if (!shows_late || CLOCK::now() - found.last_removal > 10s) found.removed = 0;
+    const unsigned type = ::statfs(directory.c_str(), &disk) == 0 ? static_cast<unsigned>(disk.f_type) : 0;
+    const auto shows_after = type == zfs ? 10s : type == BTRFS_SUPER_MAGIC && !has_asked ? 35s : 0s;
+    if (CLOCK::now() - found.last_removal >= shows_after) found.removed = 0;
     return found.removed;
 }
 
@@ -132,16 +134,17 @@ bool removeFinishedJobs(const std::string& directory, std::uint64_t bytes, std::
 {
     struct stat disk;
     if (::stat(directory.c_str(), &disk) != 0 || !KXWhyNotWritable(directory).empty()) return false;
-    const std::uint64_t wanted = bytes + bytesKeptFree(directory);
+    const std::uint64_t wanted = bytes + bytesKeptFree(directory), needed = std::max(bytes, in_all),
+                        most_wanted = std::max(wanted, in_all);
     std::unique_lock lock(mutex);
     FOUNDJOBS& found = found_jobs[disk.st_dev];
     for (;;) {
-        const std::uint64_t most_wanted = std::max(wanted, in_all);
-        const auto free = static_cast<std::uint64_t>(KXFreeAfterRemovals(directory, most_wanted));
+        // Btrfs first stores all changes, which takes too long to ask for what is kept free beyond the need.
+        const auto free = static_cast<std::uint64_t>(KXFreeAfterRemovals(directory, needed));
         if (free >= most_wanted) return true;
-        const std::uint64_t coming = yetToShow(directory, found);
+        const std::uint64_t coming = yetToShow(directory, found, free < needed);
         findMore(found, disk.st_dev, most_wanted - free);
-        if (free + coming + found.bytes < std::max(bytes, in_all)) return false;
+        if (free + coming + found.bytes < needed) return false;
         if (free + coming >= wanted || found.jobs.empty()) {
             if (free >= bytes || coming == 0) return free >= bytes;
             lock.unlock();
@@ -181,7 +184,7 @@ std::uint64_t freeBesideFinishedJobs(const std::string& directory, std::uint64_t
     while (!found.jobs.empty() && !KXJobFindByJobIDReadonly(found.jobs.front().id))
         found.takeOldest();  // somebody has deleted it
     const std::uint64_t free =
-        static_cast<std::uint64_t>(KXFreeAfterRemovals(directory, enough)) + yetToShow(directory, found);
+        static_cast<std::uint64_t>(GetFreeDiskSpace(directory)) + yetToShow(directory, found, false);
     if (free < enough) findMore(found, disk.st_dev, enough - free);
     return free + found.bytes;
 }
