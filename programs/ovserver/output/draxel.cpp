@@ -88,12 +88,11 @@ bool showPageAlike(DRAXELFRAME a, DRAXELFRAME b)
     return a.rotation != DRAXEL_FREE || a.angle == b.angle;
 }
 
-int jobConvertToDraxelJob(KXJOB& job, const JOBTICKET& ticket)
+int jobConvertToDraxelJob(KXJOB& job)
 {
-    if (draxelFramesFor(job, ticket).empty()) return -1;
+    if (draxelFramesFor(job, *job.jobticket).empty()) return -1;
     job.flags |= JOB_ASSET;
-    job.jobticket = ticket;  // the later steps find the template there
-    if (!job.copies)         // an asset is imaged without the page set-up
+    if (!job.copies)  // an asset is imaged without the page set-up
         if (const auto pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key))
             job.copies = pagesetup->copies;
     writeJobBack(job);

@@ -19,6 +19,6 @@ std::vector<DRAXELFRAME> draxelFramesFor(const KXJOB& job, const JOBTICKET& tick
 // One frame job serves both.
 bool showPageAlike(DRAXELFRAME a, DRAXELFRAME b);
 
-// step 1, for an active job of the autodetect queue. -1: the caller fails it
-int jobConvertToDraxelJob(KXJOB& job, const JOBTICKET& ticket);
+// step 1, for an active job of the autodetect queue whose ticket asks for a template. -1: the caller fails it
+int jobConvertToDraxelJob(KXJOB& job);
 int layOutNextAsset(KXQUEUE queue);  // step 2, for a manager of the asset queue. 1: there was one

@@ -79,7 +79,7 @@ int moveOn(KXJOB& job)
             KXLOG(LOG_LEVEL_ERROR, "Unable to resolve jobticket for job %s", job.name.c_str());
             return -1;
         }
-        if (job.jobticket && asksForDraxelTemplate(*job.jobticket)) return jobConvertToDraxelJob(job, *job.jobticket);
+        if (job.jobticket && asksForDraxelTemplate(*job.jobticket)) return jobConvertToDraxelJob(job);
     }
     KXJobPushNextQueue(job.id);
     return 0;

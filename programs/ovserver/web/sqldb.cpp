@@ -334,20 +334,16 @@ bool writeHistory(const SQLTABLE& table, const std::string& what, std::function<
 void writeKeptHistory()
 {
     std::set<std::string_view> unwritable;  // files
-    for (std::size_t place = 0;;) {
-        WRITE next;
-        {
-            const std::lock_guard lock(kept().mutex);
-            if (place == kept().writes.size()) return;
-            next = kept().writes[place];
-        }
-        if (unwritable.contains(next.file()) || !run(next)) {
-            unwritable.insert(next.file());
-            ++place;
-            continue;
-        }
-        const std::lock_guard lock(kept().mutex);
-        kept().writes.erase(kept().writes.begin() + static_cast<std::ptrdiff_t>(place));
+    const auto isInTurn = [&](const WRITE& write) { return !unwritable.contains(write.file()); };
+    for (std::unique_lock lock(kept().mutex);;) {
+        const auto next = std::ranges::find_if(kept().writes, isInTurn);
+        if (next == kept().writes.end()) return;
+        const WRITE write = *next;
+        lock.unlock();
+        const bool is_done = run(write);
+        lock.lock();
+        if (is_done) kept().writes.erase(std::ranges::find_if(kept().writes, isInTurn));
+        else unwritable.insert(write.file());
     }
 }
 

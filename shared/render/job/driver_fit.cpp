@@ -119,7 +119,8 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
     constexpr struct {
         const char* name;
         BANDTYPE ink;
-        bool in_names = true;  // also a word of a longer name; "Clear Blue" is a colour
+        bool in_names = true;      // also a word of a longer name; "Clear Blue" is a colour
+        bool is_left_out = false;  // it is for a cutter
     } usual_names[] = {{"White", BAND_WHITE},
                        {"Weiss", BAND_WHITE},
                        {"Weiß", BAND_WHITE},
@@ -128,17 +129,17 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
                        {"Lack", BAND_CLEAR},
                        {"Clear", BAND_CLEAR, false},
                        {"Metallic", BAND_METALLIC, false},
-                       {"CutContour", BAND_CLEAR, false}};  // of a cutter, to be left out
+                       {"CutContour", BAND_CLEAR, false, true}};
     const bool holds_inks = isDraxelNestedKXJOB(job) || hasPlatesOfItsOwn(job, pagesetup);
     if (holds_inks || pagesetup.options2 & OPTION2_SCREENPRINT) return;
     std::vector<CMYKCOLOUR> spots = pagesetup.device_spots;
     std::string untied;
     for (const std::string& colour : colours)
-        for (const auto& [name, ink, in_names] : usual_names) {
+        for (const auto& [name, ink, in_names, is_left_out] : usual_names) {
             const auto isColour = [&](const CMYKCOLOUR& spot) { return isSameInkName(spot.name, colour); };
             const bool is_meant = isSameInkName(colour, name) || (in_names && holdsWord(colour, name));
             if (!is_meant || std::ranges::any_of(spots, isColour) || isListed(pagesetup, colour)) continue;
-            if (std::string_view(name) == "CutContour" && !leavesOutVarnish(pagesetup)) continue;
+            if (is_left_out && !leavesOutVarnish(pagesetup)) continue;
             untied += (untied.empty() ? "" : ", ") + colour;
             spots.push_back({.name = colour, .band_type = ink});
         }
