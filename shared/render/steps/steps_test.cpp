@@ -440,7 +440,6 @@ TEST_F(Steps, aFilmHasOneSide)
     EXPECT_FALSE(KXJobGetNextJob(QUEUE_RENDER)->flags2 & JOB2_DUPLEX);
 }
 
-// Such a page waits as the driver will get it. One that didn't complete leaves nothing.
 TEST_F(Steps, aJobNamesTheMediaThatItBeganWith)
 {
     ASSERT_EQ(image(document("poster", "90 300\n")), 0);
@@ -454,6 +453,7 @@ TEST_F(Steps, aJobNamesTheMediaThatItBeganWith)
     EXPECT_EQ(job.pagesetup->media_key, first);
 }
 
+// Such a page waits as the driver will get it. One that didn't complete leaves nothing.
 TEST_F(Steps, pagesForSheetsWaitInFiles)
 {
     PAGESETUP nests = pagesetup("contone");
