@@ -94,10 +94,11 @@ KXQUEUE jobqueue::alongRoute(const KXJOB& job, std::optional<KXJOB>& record)
     const auto changed = [&]() -> KXJOB& { return record ? *record : record.emplace(job); };
     if (job.queue == QUEUE_SPOOL)
         if (const auto pool = KXGetDBFileUsingKey<TYPE_PAGESETUPPOOL>(job.pagesetup_key)) {
-            // A media set-up that somebody has chosen for the job may not fit the others.
-            if (!job.media_key.isSet()) changed().pool_key = job.pagesetup_key;
-            // A job for a pool without members waits for one.
-            if (const KXKEY_ELEMENT member = memberFor(*pool, job.media_key); member.isSet()) {
+            const KXKEY_ELEMENT member = memberFor(*pool, job.media_key);
+            // A media set-up that somebody has chosen for the job may not fit the others. Without members the pool keeps
+            // the job until there is one.
+            if (!job.media_key.isSet() || !member.isSet()) changed().pool_key = job.pagesetup_key;
+            if (member.isSet()) {
                 changed().pagesetup_key = member;
                 changed().flags |= KXGetJobFlagsForPagesetup(member);
                 changed().flags2 |= KXGetJobFlags2ForPagesetup(member);

@@ -182,9 +182,11 @@ KXJOBEDIT forgetRendering(const KXJOB& page, KXKEY_ELEMENT pagesetup, KXKEYTO<TY
         pool.isSet() && page.flags2 & ~KXGetJobFlags2ForPagesetup(page.pagesetup_key) & JOB2_DUPLEX;
     return [=](KXJOB& job) {
         if (pagesetup.isSet()) {
+            const bool waited_for_member = pool.isSet() && job.pagesetup_key == pool;
+            if (!waited_for_member) job.media_key = {};
             job.pagesetup_key = pagesetup;
             job.pool_key = pool;
-            job.media_key = {};
+            if (job.media_key.isSet()) job.pool_key = {};  // it may not fit the other members
             if (!job.draxel_frame) {
                 if (!job.jobticket_key.isSet() && !(job.flags2 & JOB2_OWN_TICKET)) job.jobticket.reset();
                 job.flags &= ~unsigned(JOB_NEST);

@@ -121,14 +121,20 @@ TEST_F(PoolJobs, leaveAPrinterThatWasTakenOutOfTheirPool)
 TEST_F(PoolJobs, waitForTheFirstMemberOfTheirPool)
 {
     KXPutDBFileUsingKey<TYPE_PAGESETUPPOOL>(pool, {});
-    ASSERT_EQ(KXJobAddToQueue({.name = "d", .id = ++last, .queue = QUEUE_SPOOL, .pagesetup_key = pool}), 0);
-    ASSERT_EQ(KXJobPushNextQueue(last), 0);
-    KXJobSetStatus(last, JOBSTATUS_WAITING);
+    const KXKEY_ELEMENT paper = KXPutNewDBFile<TYPE_MEDIASETUP>("paper", {})->key;
+    for (const KXKEY_ELEMENT chosen : {KXKEY_ELEMENT(), paper}) {
+        KXJOB job{.name = "d", .id = ++last, .queue = QUEUE_SPOOL, .pagesetup_key = pool};
+        job.media_key = chosen;
+        ASSERT_EQ(KXJobAddToQueue(job), 0);
+        ASSERT_EQ(KXJobPushNextQueue(last), 0);
+        KXJobSetStatus(last, JOBSTATUS_WAITING);
+    }
     EXPECT_FALSE(KXJobGetNextJob(QUEUE_AUTODETECT));
     KXPutDBFileUsingKey<TYPE_PAGESETUPPOOL>(pool, {.members = {{.key = right}}});
     KXJobPassOverPrinters({KXJobPrinterId({.pagesetup_key = right})});
     shareOutPools();
-    EXPECT_EQ(at(right), "d") << "also while it is off, or all that comes later would overtake it";
+    EXPECT_EQ(at(right), "dd") << "also while it is off, or all that comes later would overtake it";
+    EXPECT_EQ(KXJobFindByJobIDReadonly(last)->media_key, paper);
     KXJobPassOverPrinters({});
     EXPECT_TRUE(KXJobGetNextJob(QUEUE_AUTODETECT));
 }
