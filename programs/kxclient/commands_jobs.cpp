@@ -649,6 +649,27 @@ std::vector<std::string> testPrints(SERVERCONNECTION& server)
     return names;
 }
 
+// These two throw before the first one is printed.
+
+void checkTestPrints(SERVERCONNECTION& server, const ARGUMENTS& names)
+{
+    const std::vector<std::string> tests = testPrints(server);
+    for (const std::string& name : names)
+        if (std::ranges::count(tests, name) == 0)
+            throw SERVERERROR(
+                "There is no test print " + name +
+                "; `bin/kxclient print --test` lists them, and files of your own are printed without --test");
+}
+
+void checkFiles(const ARGUMENTS& files)
+{
+    for (const std::string& file : files) {
+        std::error_code error;
+        if (::access(file.c_str(), R_OK) != 0) throw SERVERERROR("Can't read " + file + ": " + std::strerror(errno));
+        if (fs::is_directory(file, error)) throw SERVERERROR("Can't print " + file + ": it is a folder");
+    }
+}
+
 int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const std::string to = takeOption(arguments, "--to"), copies = takeOption(arguments, "--copies"),
@@ -659,17 +680,8 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
         return 0;
     }
     if (arguments.empty()) throw USAGEERROR("A file is needed");
-    const std::vector<std::string> tests = test ? testPrints(server) : ARGUMENTS();
-    for (const std::string& file : arguments) {  // before the first is printed
-        if (test && std::ranges::count(tests, file) == 0)
-            throw SERVERERROR(
-                "There is no test print " + file +
-                "; `bin/kxclient print --test` lists them, and files of your own are printed without --test");
-        std::error_code error;
-        if (!test && ::access(file.c_str(), R_OK) != 0)
-            throw SERVERERROR("Can't read " + file + ": " + std::strerror(errno));
-        if (!test && fs::is_directory(file, error)) throw SERVERERROR("Can't print " + file + ": it is a folder");
-    }
+    if (test) checkTestPrints(server, arguments);
+    else checkFiles(arguments);
     JOBREQUEST request{.pagesetup_key = pagesetupFor(server, to).key};
     if (!copies.empty()) request.copies = number(copies, "number of copies");
     if (!media.empty()) request.media_key = findItem(server, TYPE_MEDIASETUP, media).key;

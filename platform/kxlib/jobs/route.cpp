@@ -95,8 +95,8 @@ KXQUEUE jobqueue::alongRoute(const KXJOB& job, std::optional<KXJOB>& record)
     if (job.queue == QUEUE_SPOOL)
         if (const auto pool = KXGetDBFileUsingKey<TYPE_PAGESETUPPOOL>(job.pagesetup_key)) {
             const KXKEY_ELEMENT member = memberFor(*pool, job.media_key);
-            // A media set-up that somebody has chosen for the job may not fit the others. Without members the pool keeps
-            // the job until there is one.
+            // A media set-up that somebody has chosen for the job may not fit the others. Without members the pool
+            // keeps the job until there is one.
             if (!job.media_key.isSet() || !member.isSet()) changed().pool_key = job.pagesetup_key;
             if (member.isSet()) {
                 changed().pagesetup_key = member;
