@@ -24,7 +24,8 @@ const char* KXMissingItemOf(const KXJOB& job)
     if (chosen && job.printer_id > 0)
         return KXGetPackettypeFromId(job.printer_id) != TYPE_PRINTER ? "printer was deleted" : nullptr;
     const auto isGone = [](KXKEY_ELEMENT key) { return key.isSet() && KXDBFindIdFromKey(key) == 0; };
-    if (isGone(job.pagesetup_key)) return "page set-up was deleted";
+    if (isGone(job.pagesetup_key))
+        return job.pagesetup_key == job.pool_key ? "pool was deleted" : "page set-up was deleted";
     const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(KXDBFindIdFromKey(job.pagesetup_key, TYPE_PAGESETUP));
     if (!pagesetup) return job.pool_key.isSet() ? "pool has no page set-up" : nullptr;
     if (isGone(pagesetup->printer_key)) return "printer was deleted";
