@@ -202,7 +202,12 @@ bool makesRoomForDocument(const std::string& directory, std::uint64_t bytes)
     std::uint64_t most = free();
     for (const auto& page : behind) most += bytesOnDisk(*page);
     if (most < bytes) return false;
-    for (; free() < bytes && !behind.empty(); behind.pop_back()) letGiveWay(*behind.back(), "a document that arrives");
+    // Btrfs takes a moment for each look at what is free now.
+    for (std::uint64_t soon = free(); soon < bytes && !behind.empty(); soon = free())
+        for (; soon < bytes && !behind.empty(); behind.pop_back()) {
+            const std::uint64_t size = bytesOnDisk(*behind.back());
+            if (letGiveWay(*behind.back(), "a document that arrives")) soon += size;
+        }
     return free() >= bytes;
 }
 
