@@ -181,13 +181,15 @@ std::uint64_t bytesOnDisk(const KXJOB& page)
     return bytes;
 }
 
-// False: somebody works on the page by now.
-bool letGiveWay(const KXJOB& page, const std::string& to_whom)
+// The bytes that become free. None: somebody works on the page by now.
+std::optional<std::uint64_t> letGiveWay(const KXJOB& page, const std::string& to_whom)
 {
-    if (KXJobGiveWay(page.id) != 0) return false;
+    const std::uint64_t bytes = bytesOnDisk(page);
+    if (KXJobGiveWay(page.id) != 0) return std::nullopt;
+    noteRemovedBytes(KXGetVariables()->print_dir, bytes);
     KXLOG(LOG_LEVEL_JOB, "Job %s gives way to %s on the full disk and is imaged again", page.name.c_str(),
           to_whom.c_str());
-    return true;
+    return bytes;
 }
 
 // Pages may wait for a printer that is off. So that documents for the others still come in, all but the next page of
@@ -202,13 +204,12 @@ bool makesRoomForDocument(const std::string& directory, std::uint64_t bytes)
     std::uint64_t most = free();
     for (const auto& page : behind) most += bytesOnDisk(*page);
     if (most < bytes) return false;
-    // Btrfs takes a moment for each look at what is free now.
-    for (std::uint64_t soon = free(); soon < bytes && !behind.empty(); soon = free())
-        for (; soon < bytes && !behind.empty(); behind.pop_back()) {
-            const std::uint64_t size = bytesOnDisk(*behind.back());
-            if (letGiveWay(*behind.back(), "a document that arrives")) soon += size;
-        }
-    return free() >= bytes;
+    do {  // some file systems take a while to show what is free now
+        for (std::uint64_t soon = free(); soon < bytes && !behind.empty(); behind.pop_back())
+            soon += letGiveWay(*behind.back(), "a document that arrives").value_or(0);
+        if (makeRoomIn(directory, bytes)) return true;
+    } while (!behind.empty() && free() < bytes);
+    return false;
 }
 
 // More than was too little for the page, or 0, and at least the reserve.

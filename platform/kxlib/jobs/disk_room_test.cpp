@@ -158,6 +158,36 @@ TEST_F(Jobs, pagesGiveWayToDocumentsThatArrive)
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT).size(), 4u) << "they need no more than is free again";
 }
 
+TEST_F(Jobs, pagesDontAllGiveWayWhileZfsHidesTheirRoom)
+{
+    KXShutdownJobQueue();
+    const SMALLDISK disk(root / "disk", "40m");
+    if (!disk.mounted) GTEST_SKIP() << "no file system can be mounted here";
+    putFilesOn(disk);
+    ASSERT_EQ(KXInitialiseJobQueue({}), 0);
+    std::vector<std::ifstream> open;  // their room shows when nobody has them open any more
+    for (unsigned id = 1; id <= 10; ++id) {
+        KXJOB job = withFile(jobIn(QUEUE_PRINT, id), file("spool/" + std::to_string(id)), 7);
+        job.printer_id = 1;
+        job.document = id;
+        job.document_page = 1;
+        job.size = 1 << 20;
+        const std::string path = file("raster/" + std::to_string(id), std::string(job.size, 'x'));
+        open.emplace_back(path);
+        job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = path}}}};
+        KXJobAddToQueue(job);
+    }
+    std::ofstream(disk.otherData()) << std::string(fs::space(disk.path).available - (10 << 20), 'x');
+    file_system = 0x2fc12fc1;
+    const std::jthread shows([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        open.clear();
+    });
+    EXPECT_TRUE(KXHasRoomToReceive("spool", 3 << 20)) << "documents leave 10 MB free";
+    EXPECT_EQ(KXJobGetGenericQueue(QUEUE_PRINT).size(), 7u);
+    file_system = 0;
+}
+
 TEST_F(Jobs, aPageGetsItsLastTryOnADiskThatJobsMakeLow)
 {
     KXShutdownJobQueue();

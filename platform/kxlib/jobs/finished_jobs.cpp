@@ -47,6 +47,11 @@ struct FOUNDJOBS {
         ids.insert(job.id);
         bytes += job.bytes;
     }
+    void noteRemoved(std::uint64_t size)
+    {
+        removed += size;
+        last_removal = CLOCK::now();
+    }
     JOB takeOldest()
     {
         const JOB oldest = jobs.front();
@@ -121,8 +126,7 @@ void removeWhatWasMade(const std::shared_ptr<const KXJOB>& page)
 std::uint64_t removeOldest(FOUNDJOBS& found)  // gives its size
 {
     const auto [oldest, size] = found.takeOldest();
-    found.removed += size;
-    found.last_removal = CLOCK::now();
+    found.noteRemoved(size);
     const std::shared_ptr<const KXJOB> job = KXJobFindByJobIDReadonly(oldest);
     if (job && isOnSheet(oldest)) removeWhatWasMade(job);
     else if (job && removeFinishedJob(oldest))
@@ -196,6 +200,14 @@ void KXJobMakeRoom(std::uint64_t bytes)
     if (variables.keep_finished_days > 0 && bytes == 0) removeOlderThan(variables.keep_finished_days);
     makeRoomIn(variables.spool_dir, bytes);
     makeRoomIn(variables.print_dir, bytes);
+}
+
+void noteRemovedBytes(const std::string& directory, std::uint64_t bytes)
+{
+    struct stat disk;
+    if (::stat(directory.c_str(), &disk) != 0) return;
+    const std::lock_guard lock(mutex);
+    found_jobs[disk.st_dev].noteRemoved(bytes);
 }
 
 void forgetSearchForRoom()

@@ -34,4 +34,6 @@ void catchUpAfterFullDisk();  // writes the changes that found no room, then mak
 bool makeRoomIn(const std::string& directory, std::uint64_t bytes, std::uint64_t in_all = 0);
 // What would be free there without finished jobs. They are looked for until it is enough.
 std::uint64_t freeBesideFinishedJobs(const std::string& directory, std::uint64_t enough);
+// Other files that went for room, which the disk may show only later. makeRoomIn waits for it.
+void noteRemovedBytes(const std::string& directory, std::uint64_t bytes);
 void forgetSearchForRoom();  // other jobs were loaded
