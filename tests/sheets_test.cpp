@@ -282,6 +282,16 @@ TEST_F(SheetServer, nobodyCancelsOrHoldsPagesOfOthersWithTheirSheetButAllCanRele
     EXPECT_EQ(anna.askFor<TYPE_JOBIDLIST>(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>(pages)}).ids.size(), 1u);
     EXPECT_TRUE(waitUntil([&] { return idsIn(QUEUE_NEST).size() == 1; })) << "Berta's page waits for another sheet";
 
+    write("two.ps", {"CM", "YK"});
+    const PACKETITEM plain =
+        one<TYPE_JOBREQUEST>({.pagesetup_key = itemNamed(root, TYPE_PAGESETUP, "Plain").key, .name = "two.ps"});
+    const std::string first =
+        std::to_string(berta.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, {plain}, server.root / "two.ps").value);
+    ASSERT_TRUE(waitUntil([&] { return idsIn(QUEUE_PRINT).size() == 2; }));
+    EXPECT_EQ(server.client("--user anna cancel " + first + " </dev/null"),
+              "kxclient: job " + first + " isn't cancelled: it belongs to somebody else\n")
+        << "and nothing of its document's other pages";
+
     // Anna guesses numbers of jobs that are yet to come, and keeps the server busy with others until they are there.
     JOBIDLIST guessed{std::vector<unsigned>(1'000'000, pages.ids[1])};
     std::iota(guessed.ids.begin(), guessed.ids.begin() + 10'000, pages.ids[1] + 1);

@@ -260,6 +260,9 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
             if (const std::optional<KXJOB> job = getJob(server, id)) documents.insert(job->document);
     const std::vector<PACKETITEM> reply = server.ask(
         KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({scope})});
+    for (const PACKETITEM& item : reply)
+        if (const auto* const refusal = item.get<TYPE_LOGMESSAGE>())
+            if (const std::optional<KXJOB> job = getJob(server, refusal->job_id)) documents.erase(job->document);
     if (!documents.empty()) letThemEnd(server, jobs);
     tellOfFurtherPages(server, std::move(documents), jobs);
     return tellOfOthers(reply, "cancelled");
