@@ -151,7 +151,9 @@ const char* goOn(const GROUP& group, const NEXTSTEP& next)
         changes.push_back({.id = job->id, .to = out_of_the_queues, .seen = job});
         drop(*job);
     }
-    if (KXJobsChange(changes) != 0) return "other copies of its pages are being worked on; move it when they are done";
+    if (KXJobsChange(changes) != 0)
+        return changes.size() == 1 ? is_busy
+                                   : "other copies of its pages are being worked on; move it when they are done";
     deleteFiles(files);
     return nullptr;
 }
