@@ -69,8 +69,9 @@ bool SqlDB::open()
         KXLOG(LOG_LEVEL_ERROR, "Cannot mkpath %s", directory.c_str());
         return false;
     }
-    // A journal that goes with each change, so that those who may only read need nothing beside the file.
-    failure_ = database_.open(path, "PRAGMA journal_mode = DELETE");
+    // A journal that goes with each change, so that those who may only read need nothing beside the file. Were it back
+    // after a power cut, it would undo the change.
+    failure_ = database_.open(path, "PRAGMA journal_mode = DELETE; PRAGMA synchronous = EXTRA");
     if (failure_ != SQLITE_OK) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot open %s: %s", path.c_str(), database_.error());
         return false;
