@@ -216,8 +216,9 @@ bool endsWithSheet(const DISPLAYLIST& list, const DISPLAYITEM& item)
 
 void watchWhatIsCutOff(const DISPLAYLIST& list, const DISPLAYITEM& item)
 {
+    if (!endsWithSheet(list, item) || list.spots == NEGATIVE_MADE) return;  // a negative's blank edges are all ink
     const auto [x, y, width, height] = partOnPage(list, item);
-    if (!endsWithSheet(list, item) || !width || !height) return;
+    if (!width || !height) return;
     DISPLAYSOURCE& source = *item.source;
     source.loses_ink = false;
     source.lines = watchEdges(std::move(source.lines), x, y, width, height, source.loses_ink);

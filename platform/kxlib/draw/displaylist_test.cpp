@@ -216,6 +216,47 @@ TEST(DisplayList, tellsWhereNothingLies)
     }
 }
 
+// A sheet of 3 x 3 pixels, with a page of 5 x 5 in its middle that has one dot.
+TEST(DisplayList, tellsWhetherTheSheetCutsOffMoreThanWhite)
+{
+    PAGEFOLDER folder;
+    const struct {
+        const char* what;
+        unsigned x, y;
+        bool negative;
+        SPOTHANDLING spots;
+        bool cut_off;
+    } cases[] = {{"on the sheet", 1, 3, false, SPOTS_PAINTED, false},
+                 {"left of it", 0, 2, false, SPOTS_PAINTED, true},
+                 {"right of it", 4, 2, false, SPOTS_PAINTED, true},
+                 {"above it", 2, 0, false, SPOTS_PAINTED, true},
+                 {"below it", 2, 4, false, SPOTS_PAINTED, true},
+                 {"of an inverted page", 2, 2, true, SPOTS_PAINTED, true},
+                 {"of a page that is inverted as light", 2, 2, false, NEGATIVE_MADE, true}};
+    for (const auto& c : cases) {
+        const OVIMGHEADER header{.width = 5,
+                                 .height = 5,
+                                 .image_type = OVIMG_TYPE_CMYK,
+                                 .x_resolution = 1,
+                                 .y_resolution = 1,
+                                 .colour_count = 4};
+        auto file = OVIMG_Create(folder.path + "/dot.ovg", header);
+        for (unsigned y = 0; y < header.height; ++y) {
+            std::vector<std::uint8_t> line(header.width * header.colour_count);
+            if (y == c.y) line[c.x] = 200;
+            OVIMG_WriteScanline(*file, line.data(), y);
+        }
+        ASSERT_EQ(OVIMG_Close(std::move(file)), 0);
+        DISPLAYLIST list{.x_resolution = 1, .y_resolution = 1, .sheet = {{3}, {3}}};
+        list.sheet.across.centred = list.sheet.down.centred = true;
+        list.spots = c.spots;
+        list.items.emplace_back(pageItem(folder.path + "/dot.ovg")).negative = c.negative;
+        ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
+        EXPECT_EQ(linesOf(list).size(), 3u);
+        EXPECT_EQ(KXDisplayListIsCutOff(list, list.items[0]), c.cut_off) << c.what;
+    }
+}
+
 TEST(DisplayList, isWhiteBesideAPageInLab)
 {
     PAGEFOLDER folder;
