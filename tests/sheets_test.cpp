@@ -4,6 +4,7 @@
 #include "tests/support/cluster.h"
 #include "tests/support/peers.h"
 #include "tests/support/requests.h"
+#include "tests/support/sanitizer.h"
 #include "tests/support/small_disk.h"
 
 #include <algorithm>
@@ -293,7 +294,8 @@ TEST_F(SheetServer, nobodyCancelsOrHoldsPagesOfOthersWithTheirSheetButAllCanRele
         << "and nothing of its document's other pages";
 
     // Anna guesses numbers of jobs that are yet to come, and keeps the server busy with others until they are there.
-    JOBIDLIST guessed{std::vector<unsigned>(1'000'000, pages.ids[1])};
+    constexpr std::size_t many = has_sanitizer ? 50'000 : 1'000'000;
+    JOBIDLIST guessed{std::vector<unsigned>(many, pages.ids[1])};
     std::iota(guessed.ids.begin(), guessed.ids.begin() + 10'000, pages.ids[1] + 1);
     auto guessing = std::async(std::launch::async, [&] { anna.ask(KXLP_CANCEL_JOBS, {one<TYPE_JOBIDLIST>(guessed)}); });
     std::vector<INTVALUE> hers;
