@@ -83,12 +83,13 @@ PACKETITEM itemOfJson(SERVERCONNECTION& server, unsigned storage_class, const QJ
     const auto key_of = [&](unsigned of_class, const std::string& name) {
         return name.empty() ? KXKEY_ELEMENT() : findItem(server, of_class, name).key;
     };
-    std::optional<PACKETITEM> item = fromJson(storage_class, json, error, key_of);
+    std::optional<PACKETITEM> item = fromJson(storage_class, withoutUnits(json), error, key_of);
     if (!item) {
+        const std::string path = error.substr(0, error.find(':'));  // such as "[0].width"
+        const std::string example = exampleFor(path.substr(path.rfind('.') + 1));
         if (error.ends_with("no such field"))
             error += "; `bin/kxclient show --all " + classWord(storage_class) + " NAME` names them";
-        const std::string example = exampleFor(error.substr(0, error.find(':')));
-        if (!example.empty()) error += "; type " + example;
+        else if (!example.empty()) error += "; type " + example;
         throw SERVERERROR("Not understood: " + error);
     }
     return std::move(*item);
@@ -323,7 +324,7 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
             checkThatFieldsCount(server, info.name, *pagesetup, assignments);
         if (const MEDIASETUP* const media = changed.get<TYPE_MEDIASETUP>())
             checkThatResolutionCounts(server, info.name, *media, assignments);
-        changed_fields = fields;
+        changed_fields = fieldsOf(changed);
         return changed;
     };
     const auto change = [&] { changeStored(server, info.id, assignAll); };
@@ -542,7 +543,7 @@ std::span<const CLIENTCOMMAND> itemCommands()
          "The only item of a class needs no name: `bin/kxclient show system`.\n"
          "    --all           also the fields that have their usual value"},
         {"set", "CLASS [NAME] FIELD=VALUE...", "changes fields of an item", 1, any_number, setFields,
-         "A value is a text, a number, another item's name or JSON. += and -= set and clear bits.\n"
+         "A value is a text, a number, a length such as 60cm, another item's name or JSON. += and -= set and clear bits.\n"
          "Inputs, nesting, rotation and the like have names; with no FIELD=VALUE they are listed.\n"
          "    bin/kxclient set pagesetup SC-P9000\n"
          "    bin/kxclient set pagesetup SC-P9000 copies=2 rotation=90 raw_port=on tcp_port=9100\n"

@@ -2,7 +2,9 @@
 
 #include "programs/kxclient/switches.h"
 
+#include <QJsonArray>
 #include <algorithm>
+#include <charconv>
 #include <cstdio>
 #include <iterator>
 #include <unistd.h>
@@ -11,12 +13,15 @@ namespace {
 
 struct MEASURE {
     const char* unit;
-    double others;           // in one of them
-    const char *other_unit,  // which users have in mind
-        *example;
+    struct {
+        const char* name;
+        double in_one;  // how many of them are one of the field's own unit
+    } others[4];        // the first one is what users have in mind
+    const char* example;
 };
-constexpr MEASURE length{"inches", 25.4, "mm", "23.62 for 60 cm, in inches"}, scale{"times", 100, "%", "1.5 for 150 %"},
-    duration{"seconds", 1.0 / 86400, "days", "2592000 for 30 days, in seconds"};
+constexpr MEASURE length{
+    "inches", {{"mm", 25.4}, {"cm", 2.54}, {"m", 0.0254}, {"in", 1}}, "600mm, 60cm, or 23.62 for inches"},
+    scale{"times", {{"%", 100}}, "150% or 1.5"}, duration{"seconds", {{"days", 1.0 / 86400}}, "30days"};
 
 constexpr struct {
     const char* field;
@@ -37,7 +42,30 @@ constexpr struct {
     {"x_scale", scale, "y_scale"},
     {"y_scale", scale, "x_scale"},
     {"log_keep_time", duration},
+    {"x", length},  // of logos and of frames in templates, as the next ones
+    {"y", length},
+    {"width", length},
+    {"height", length},
 };
+
+const MEASURE* measureOf(const std::string& field)
+{
+    const auto found = std::ranges::find_if(measured, [&](const auto& row) { return field == row.field; });
+    return found == std::end(measured) ? nullptr : &found->measure;
+}
+
+// "60cm" in the field's own unit; `text` itself if it is no such measure.
+QJsonValue valueOf(const MEASURE& measure, const std::string& text)
+{
+    const char* const end = text.data() + text.size();
+    double value = 0;
+    const auto [rest, error] = std::from_chars(text.data(), end, value);
+    if (error != std::errc()) return text.c_str();
+    const char* const unit = std::find_if(rest, end, [](char sign) { return sign != ' '; });
+    for (const auto& other : measure.others)
+        if (other.name && std::string_view(unit, end) == other.name) return value / other.in_one;
+    return text.c_str();
+}
 
 constexpr struct {
     const char *field, *name, *value;  // the field counts only while the switch of that name has this value
@@ -50,8 +78,8 @@ constexpr struct {
 std::string measureText(double value, const MEASURE& measure)
 {
     char text[100];
-    std::snprintf(text, sizeof text, "%.6g %s, %.6g %s", value, measure.unit, value * measure.others,
-                  measure.other_unit);
+    std::snprintf(text, sizeof text, "%.7g %s, %.7g %s", value, measure.unit, value * measure.others[0].in_one,
+                  measure.others[0].name);
     return text;
 }
 
@@ -59,8 +87,26 @@ std::string measureText(double value, const MEASURE& measure)
 
 std::string exampleFor(const std::string& field)
 {
-    const auto found = std::ranges::find_if(measured, [&](const auto& row) { return field == row.field; });
-    return found == std::end(measured) ? "" : found->measure.example;
+    const MEASURE* const measure = measureOf(field);
+    return measure ? measure->example : "";
+}
+
+QJsonValue withoutUnits(const QJsonValue& json)
+{
+    if (json.isArray()) {
+        QJsonArray list;
+        for (const QJsonValue& each : json.toArray()) list.append(withoutUnits(each));
+        return list;
+    }
+    if (!json.isObject()) return json;
+    QJsonObject fields = json.toObject();
+    for (auto field = fields.begin(); field != fields.end(); ++field) {
+        const MEASURE* const measure = measureOf(field.key().toStdString());
+        const QJsonValue value = field.value();
+        if (measure && value.isString()) field.value() = valueOf(*measure, value.toString().toStdString());
+        else field.value() = withoutUnits(value);
+    }
+    return fields;
 }
 
 void tellWhatFieldsMean(unsigned storage_class, const QJsonObject& fields, std::span<const std::string> assignments)

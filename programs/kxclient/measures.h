@@ -5,7 +5,9 @@
 #include <span>
 #include <string>
 
-std::string exampleFor(const std::string& field);  // "23.62 for 60 cm, in inches"; empty for a field that just counts
+// An item's fields, lengths such as "60cm" in inches, as they are stored.
+QJsonValue withoutUnits(const QJsonValue& json);
+std::string exampleFor(const std::string& field);  // what to type for one; empty for a field that just counts
 
 // Tells on a terminal what fields of an item, which were just assigned as "FIELD=VALUE", mean now, and which of them
 // have no effect. `fields` are all fields of the item.
