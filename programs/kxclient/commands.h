@@ -122,13 +122,9 @@ OUTPUTDRIVERINFO describeDriver(SERVERCONNECTION& server, const std::string& fil
 
 int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments);
 int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments);
+int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments);
+int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments);
 
 void printField(const char* what, const std::string& value);  // a line, unless the value is empty
 void printJson(const QJsonValue& json, bool compact = false);
 void flushOutput();  // throws when nobody takes it, or the disk is full
-
-std::optional<KXJOB> getJob(SERVERCONNECTION& server, unsigned id);  // empty: it is gone, or not to be seen
-std::vector<unsigned> jobsOf(SERVERCONNECTION& server, int queue);
-// Those for which `counts` holds, in the order of their way, so that none is missed that moves on meanwhile.
-std::vector<unsigned> unfinishedJobs(SERVERCONNECTION& server, const std::function<bool(const KXJOB&)>& counts);
-std::string jobLine(const KXJOB& job, const std::vector<DBASEFILEINFO>& printers);

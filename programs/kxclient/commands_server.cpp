@@ -4,6 +4,7 @@
 #include "kxlib/items/server.h"
 #include "kxlib/system/text.h"
 #include "programs/kxclient/commands.h"
+#include "programs/kxclient/jobs.h"
 
 #include <unistd.h>
 

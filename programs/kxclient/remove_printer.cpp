@@ -4,6 +4,7 @@
 #include "kxlib/items/setup.h"
 #include "kxlib/jobs/jobs.h"
 #include "programs/kxclient/commands.h"
+#include "programs/kxclient/jobs.h"
 
 #include <algorithm>
 

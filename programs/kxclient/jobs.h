@@ -1,0 +1,41 @@
+#pragma once
+// Jobs as the client names them: their way through the queues, and how they stand.
+
+#include "kxlib/items/job.h"
+#include "programs/kxclient/connection.h"
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+// In the order of a job's way: who reads the queues in this order misses no job that moves on meanwhile.
+inline constexpr struct {
+    KXQUEUE queue;
+    const char* name;
+} queues[] = {
+    {QUEUE_SPOOL, "spool"},   {QUEUE_AUTODETECT, "autodetect"},
+    {QUEUE_IMAGE, "image"},   {QUEUE_ASSET, "asset"},
+    {QUEUE_RENDER, "render"}, {QUEUE_NEST, "nest"},
+    {QUEUE_DUPLEX, "duplex"}, {QUEUE_PRINT, "print"},
+    {QUEUE_NESTED, "nested"}, {QUEUE_DUPLEXED, "duplexed"},
+    {QUEUE_DONE, "done"},
+};
+
+const char* nameOf(KXQUEUE queue);
+int queueNamed(const std::string& name);  // 0: there is none
+
+bool isJoined(const KXJOB& job);
+bool ended(const KXJOB& job);
+bool goesOn(const KXJOB& job);
+bool isOnSheet(const KXJOB& job);  // the page waits for a sheet that is still to be printed
+bool cancelled(const KXJOB& job);
+const char* statusOf(const KXJOB& job);
+// The server says what a waiting job lacks, and why a failed one has failed; empty for one that waits for its turn.
+std::string reasonOf(const KXJOB& job);
+
+std::optional<KXJOB> getJob(SERVERCONNECTION& server, unsigned id);  // empty: it is gone, or not to be seen
+std::vector<unsigned> jobsOf(SERVERCONNECTION& server, int queue);
+// Those for which `counts` holds, in the order of their way, so that none is missed that moves on meanwhile.
+std::vector<unsigned> unfinishedJobs(SERVERCONNECTION& server, const std::function<bool(const KXJOB&)>& counts);
+std::string jobLine(const KXJOB& job, const std::vector<DBASEFILEINFO>& printers);
