@@ -202,6 +202,9 @@ TEST_F(SheetServer, pagesShareASheetAlsoAcrossARestart)
     }
     EXPECT_GT(grams[0], 0);
     EXPECT_EQ(grams, (std::vector{grams[0], grams[0], 0.0, grams[0]}));
+
+    print("late.ps", {"CM", "YK"}, "--to Nested");
+    EXPECT_EQ(server.client("flush Raw"), "Pages that are printed now: 2\n") << "once they are drawn";
 }
 
 // The printer is off, so the first two pages lie on a sheet that waits for it, and the third one waits for a sheet.
@@ -426,7 +429,9 @@ TEST_F(SheetServer, aCommandReachesTheCopiesBehindASheetThatIsBeingPrinted)
         const auto run = [&](std::string command) {
             return server.client(command.replace(command.find("PAGE"), 4, page));
         };
-        EXPECT_NE(run(c.command).find("so only the others are"), std::string::npos);
+        const std::string told = run(c.command);
+        EXPECT_NE(told.find("so only the others are"), std::string::npos);
+        EXPECT_EQ(told.find("cancel --document") != std::string::npos, c.command.starts_with("cancel")) << told;
         if (!c.then.empty()) {
             EXPECT_EQ(run(c.then), "");
         }

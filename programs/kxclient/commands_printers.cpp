@@ -4,6 +4,7 @@
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/output/status_text.h"
 #include "kxlib/plugins/plugin_info.h"
+#include "programs/kxclient/jobs.h"
 #include "programs/kxclient/settings.h"
 
 #include <algorithm>
@@ -11,6 +12,9 @@
 #include <functional>
 #include <iterator>
 #include <set>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -102,10 +106,23 @@ int flushPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
         const PAGESETUP pagesetup = itemOf<TYPE_PAGESETUP>(server, info.id);
         if (pagesetup.printer_key == printer.key && pagesetup.options3 & OPTION3_NESTING) nesting.push_back(info.key);
     }
+    const auto isLate = [&](const KXJOB& job) { return std::ranges::count(nesting, job.pagesetup_key) != 0; };
     // In the order of a job's way, so that none is missed.
-    std::set<unsigned> late =
-        jobsOnTheirWay(server, {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER},
-                       [&](const KXJOB& job) { return std::ranges::count(nesting, job.pagesetup_key) != 0; });
+    const auto before_nesting = {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER};
+    std::set<unsigned> late = jobsOnTheirWay(server, before_nesting, isLate);
+    // They belong on the sheet, too. But others may come in all day, and what says why it waits may do so as long.
+    const auto isAwaited = [&, newest = late.empty() ? 0 : *late.rbegin()](const KXJOB& job) {
+        return isLate(job) && job.document <= newest && job.waits_for.empty();
+    };
+    // One may be drawn for hours. What is ready, the server prints by itself after three minutes.
+    const auto latest = std::chrono::steady_clock::now() + 3min;
+    bool told = !::isatty(STDERR_FILENO);
+    while (std::chrono::steady_clock::now() < latest && !jobsOnTheirWay(server, before_nesting, isAwaited).empty()) {
+        if (!std::exchange(told, true))
+            std::fputs("Waiting for pages that are still drawn or rendered; Ctrl-C ends only this command\n", stderr);
+        server.nextPush(500ms);
+    }
+    late = jobsOnTheirWay(server, before_nesting, isLate);
     const std::set<unsigned> waiting = jobsOnTheirWay(server, {QUEUE_NEST, QUEUE_DUPLEX},
                                                       [&](const KXJOB& job) { return job.printer_id == printer.id; });
     for (const int sides : {0, 1}) server.ask(KXLP_RUN_ITEM, one<TYPE_DBREQUEST>({.id = printer.id, .value = sides}));
