@@ -139,8 +139,9 @@ int setMail(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (!off && arguments[1].find('@') == std::string::npos)
         throw USAGEERROR('"' + arguments[1] + "\" is no mail address");
     std::vector<std::string> wanted(arguments.begin() + 2, arguments.end());
-    if (wanted.empty()) wanted = {"Job Failed"};
     std::vector<int> codes;
+    if (wanted.empty()) codes = known.events;  // another address changes nothing else
+    if (wanted.empty() && codes.empty()) wanted = {"Job Failed"};
     for (const std::string& text : wanted) {
         const std::size_t before = codes.size();
         for (const NOTIFYEVENT& event : events)
@@ -198,7 +199,8 @@ std::span<const CLIENTCOMMAND> userCommands()
         {"password", "USER", "gives a user a new password", 1, 1, setPassword,
          "It is read from the terminal, or is a line of standard input."},
         {"mail", "[USER [ADDRESS|off [EVENT...]]]", "who is told of what by mail", 0, any_number, setMail,
-         "Without a user it lists the events. One is named by words of its name; without one it is each failure of a job:\n"
+         "Without a user it lists the events. One is named by words of its name. Without any, the user keeps his, at first each\n"
+         "failure of a job:\n"
          "    bin/kxclient mail anna anna@example.com\n"
          "    bin/kxclient mail anna anna@example.com 'Job Failed' 'No Media'\n"
          "The server needs a mail server: `bin/kxclient set system mail_server=HOST mail_sender=ADDRESS`."},
