@@ -363,8 +363,8 @@ std::function<bool(const KXJOB&)> KXRoomForSteps(KXQUEUE queue)
             if (has_room) letIn(job.id, *lack);
             return has_room;
         }
-        if (!isImaged(queue)) return true;
-        if (!low) low = isLow();
+        // Imaged pages go on while it is low, but not while it is away.
+        if (!low) low = isImaged(queue) ? isLow() : !KXWhyNotWritable(KXGetVariables()->print_dir).empty();
         if (!*low) return true;
         const auto [answer, is_first] = on_low_disk.try_emplace(KXJobPrinterId(job));  // of its printer
         if (is_first) answer->second = makesRoomFor(job, 0);

@@ -326,6 +326,7 @@ TEST_F(Jobs, waitWhileADiskRefusesAllWrites)
         if (std::system("truncate -s 40M disk && /sbin/mkfs.ext4 -qF disk && mount -o loop disk raster") != 0)
             GTEST_SKIP() << "no file system can be mounted here";
         EXPECT_EQ(c.fail(), 0) << c.why;
+        EXPECT_FALSE(KXRoomForSteps(QUEUE_RENDER)(jobIn(QUEUE_RENDER, 2))) << "its imaged page can't be read";
         for (int tries = 0; tries < 5; ++tries) EXPECT_TRUE(KXPAGEWRITER(page).mayTryAgain(page));
         EXPECT_FALSE(KXRoomForSteps(QUEUE_IMAGE)(page));
         EXPECT_EQ(KXWhyNotWritable("raster"), std::string("Cannot write to raster: ") + c.why);

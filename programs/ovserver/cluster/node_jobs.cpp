@@ -315,6 +315,7 @@ private:
         job_.waits_for = "node " + std::string(nodeName()) +
                          " was lost twice while it worked on the job, and there is no other machine for it";
         writeJobBack(job_);
+        notifyJobFailed(job_);
     }
 
     void loseToIdleNode()

@@ -42,12 +42,14 @@
 namespace {
 
 constexpr std::chrono::seconds retry(30), between_looks(10);
-// REFUSED: at once, so perhaps for a moment only. LEFT: the job is somebody else's by now.
-enum OUTCOME { DELIVERED, FAILED, STOPPED, LATER, REFUSED, BROKEN_OFF, LEFT };
+// REFUSED: at once, so perhaps for a moment only. UNREADABLE: the disk of the pages is away. LEFT: the job is somebody
+// else's by now.
+enum OUTCOME { DELIVERED, FAILED, STOPPED, LATER, REFUSED, UNREADABLE, BROKEN_OFF, LEFT };
 
 // What a printer's last tries have come to.
 struct TRIES {
     unsigned refused = 0;  // in a row
+    bool unreadable = false;
     // How many times it has broken off this copy, whatever lay between. Each time may have cost paper.
     unsigned job_id = 0, copies_printed = 0, breaks = 0;
 };
@@ -195,7 +197,7 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
             job.copies_printed = before;
             KXJobUpdate(job.id, [=](KXJOB& queued) { queued.copies_printed = before; });
         }
-        if (result == -1) return isDiskOfPagesAway() ? LATER : FAILED;
+        if (result == -1) return isDiskOfPagesAway() ? UNREADABLE : FAILED;
         if (result != 0 && !isSwitchedOn(printer_id)) return STOPPED;
         if (result != 0) return result == DELIVERY_BROKEN_OFF ? BROKEN_OFF : at_once ? REFUSED : LATER;
         job.copies_printed = before + 1;  // which the destination may have noted already
@@ -281,7 +283,10 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
 
     const unsigned printed_before = job.copies_printed;
     const SHEETPAGES pages = pagesOfSheet(job);
-    const OUTCOME outcome = deliverWithNews(printer_id, printer, job, abort);
+    // Until the disk is back, each try might print the beginning of a page again.
+    const bool is_away = tries.unreadable && isDiskOfPagesAway();
+    const OUTCOME outcome = is_away ? UNREADABLE : deliverWithNews(printer_id, printer, job, abort);
+    tries.unreadable = outcome == UNREADABLE;
     listPrintedCopies(job, pages);
     if (job.pool_key.isSet()) KXJobUpdate(id, [&](KXJOB& queued) { queued.pool_key = job.pool_key; });
     else keepDocumentTogether(job);
@@ -316,10 +321,13 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
             KXLOG(LOG_LEVEL_WARNING, "Job %s is held: %s has broken it off %u times", job.name.c_str(),
                   nameOfItem(printer_id).c_str(), most_breaks);
             letWait(id, log, JOBSTATUS_HELD);
+            job.log = log.messages();
+            notifyJobFailed(job);
             break;
         }
         [[fallthrough]];
     case REFUSED:
+    case UNREADABLE:
     case LATER:  // the next try reads printer, destination and queue afresh
         letWait(id, log);
         pauseBeforeRetry(printer_id, id, pauseAfter(tries.refused));
