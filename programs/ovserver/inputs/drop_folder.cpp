@@ -210,13 +210,14 @@ void DROPFOLDER::scan(const HELDPATH& top, const std::string& prefix, CLOCK::tim
         else if (isPassedOver(entry.name, S_ISDIR(entry.mode))) tellOfPassedOver(name, entry);
         else if (S_ISDIR(entry.mode) && entry.name.ends_with(".download")) continue;  // a browser still fills it
         else if (S_ISDIR(entry.mode) && std::ranges::count(name, '/') < deepest) scan(top, name + '/', now);
-        else if (S_ISREG(entry.mode) && !isBeingDownloaded(entry.name)) look(path, name, entry, now);
+        else if (S_ISREG(entry.mode) && !isBeingDownloaded(entry.name)) look(top.path(), path, name, entry, now);
     }
 }
 
-void DROPFOLDER::look(const fs::path& path, const std::string& name, const DIRENTRY& entry, CLOCK::time_point now)
+void DROPFOLDER::look(const fs::path& top, const fs::path& path, const std::string& name, const DIRENTRY& entry,
+                      CLOCK::time_point now)
 {
-    if (taker_.hasTaken(path, name, entry, device_)) return;
+    if (taker_.hasTaken(top, path, name, entry, device_)) return;
     const auto [place, is_new] = files_.try_emplace(name);
     TRACKED& file = place->second;
     file.pass = pass_;
@@ -251,6 +252,7 @@ UniqueFd DROPFOLDER::openRested(const std::string& path, const std::string& name
     UniqueFd opened;
     const FILEUSE use = kxopen_excl(path, opened);
     if (use == FILE_NOT_ALLOWED) refuse(name, "Cannot read it: " + std::generic_category().message(EACCES));
+    if (use == FILE_IN_USE && opened && now - file.last_change > rest_of_unknown) refuse(name, "A program has it open");
     if (use == FILE_NOT_ALLOWED || use == FILE_IN_USE) return {};
     if (::fstat(opened.get(), &status) != 0 || !S_ISREG(status.st_mode) ||
         static_cast<std::uint64_t>(status.st_size) != file.size || status.st_mtime != file.modified_time)

@@ -40,7 +40,8 @@ private:
     };
     // `top` leads to the folder for as long as the pass lasts.
     void scan(const HELDPATH& top, const std::string& prefix, CLOCK::time_point now);
-    void look(const std::filesystem::path& path, const std::string& name, const DIRENTRY& entry, CLOCK::time_point now);
+    void look(const std::filesystem::path& top, const std::filesystem::path& path, const std::string& name,
+              const DIRENTRY& entry, CLOCK::time_point now);
     bool take(const HELDPATH& top, const std::string& name, const TRACKED& file, CLOCK::time_point now);
     UniqueFd openRested(const std::string& path, const std::string& name, const TRACKED& file, CLOCK::time_point now,
                         struct stat& status);

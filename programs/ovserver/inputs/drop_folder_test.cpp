@@ -141,10 +141,11 @@ TEST_F(DropFolderPasses, takeAFileOnceItHasRestedAndIsClosed)
     EXPECT_EQ(fs::file_size(last->input_pages[0].received_files[0].path), 7u);
     EXPECT_EQ(takenAt(18001ms), "growing;");
     EXPECT_EQ(last->receive_time, 9);
-    EXPECT_EQ(takenAt(60s), "");
+    EXPECT_EQ(takenAt(61s), "");
+    EXPECT_EQ(lastError(), folder.string() + "/open.pdf isn't printed yet: A program has it open");
     open.close();
-    EXPECT_EQ(takenAt(61s), "") << "each refusal begins its rest again";
-    EXPECT_EQ(takenAt(70s), "open;");
+    EXPECT_EQ(takenAt(62s), "") << "each refusal begins its rest again";
+    EXPECT_EQ(takenAt(71s), "open;");
     EXPECT_EQ(takenAt(601s), "half;");
     EXPECT_EQ(KXGetDirList(folder).size(), 1u) << "the empty one stays";
 }
@@ -245,13 +246,16 @@ TEST_F(DropFolderPasses, copyOnceWhatMustStay)
 {
     drop("album/one.pdf");
     drop("album/two.pdf");
+    drop("card1.pdf");
+    fs::last_write_time(folder / "card1.pdf",
+                        std::chrono::floor<std::chrono::seconds>(fs::file_time_type::clock::now()));
     const auto mountAgain = [&] {
         return ::mount(folder.c_str(), folder.c_str(), nullptr, MS_BIND, nullptr) == 0 &&
                ::mount(nullptr, folder.c_str(), nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr) == 0;
     };
     if (!mountAgain()) GTEST_SKIP() << "no right to mount a disk";
     takenAt(0s);
-    EXPECT_EQ(takenAt(10s), "one;two;");
+    EXPECT_EQ(takenAt(10s), "one;two;card1;");
     EXPECT_EQ(fs::file_size(last->input_pages[0].received_files[0].path), 7u);
     EXPECT_EQ(takenAt(20s), "");
     files = std::make_unique<DROPFOLDER>(input, folder, abort);
@@ -259,12 +263,18 @@ TEST_F(DropFolderPasses, copyOnceWhatMustStay)
     EXPECT_EQ(takenAt(10s), "") << "a restart prints nothing twice";
     ::umount(folder.c_str());
 
+    fs::rename(folder / "album/one.pdf", folder / "one_old.pdf");
+    drop("album/one.pdf", "corrected");
+    fs::rename(folder / "card1.pdf", folder / "card2.pdf");
+    takenAt(20s);
+    EXPECT_EQ(takenAt(30s), "one;card2;") << "the older one has only got another name, card2 may be another card";
+
     drop("album/one.pdf", "changed");
     fs::remove(folder / "album/two.pdf");
-    takenAt(20s);
+    takenAt(40s);
     drop("album/two.pdf");
-    takenAt(21s);
-    EXPECT_EQ(takenAt(31s), "one;two;") << "one is new, the other was dropped again";
+    takenAt(41s);
+    EXPECT_EQ(takenAt(51s), "one;two;") << "one is new, the other was dropped again";
 }
 
 TEST_F(DropFolderPasses, enterSubfoldersRemoveLitterAndFollowNoLink)

@@ -12,6 +12,7 @@
 #include "programs/ovserver/notifications/notify.h"
 #include "shared/render/job/process.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
@@ -29,6 +30,12 @@ namespace {
 template <class Taken> bool isUnchanged(const struct stat& now, const Taken& file)
 {
     return now.st_size == file.size && now.st_mtim.tv_sec == file.seconds && now.st_mtim.tv_nsec == file.nanoseconds;
+}
+
+template <class Taken> bool isGone(const fs::path& path, const Taken& file)  // false: perhaps its drive is away
+{
+    struct stat now;
+    return ::lstat(path.c_str(), &now) == 0 ? !isUnchanged(now, file) : errno == ENOENT;
 }
 
 bool hasDocument(unsigned job_id, std::int64_t size)
@@ -175,17 +182,39 @@ std::string FILETAKER::take(const UniqueFd& opened, const struct stat& rested, c
     return {};
 }
 
-bool FILETAKER::hasTaken(const fs::path& path, const std::string& name, const DIRENTRY& entry, dev_t device)
+// Whether it is a file that stays and was renamed or moved. A copy is a new one: its original is still there. And who
+// changes the options in a name wants another print.
+bool FILETAKER::wasRenamed(const fs::path& folder, const fs::path& path, const std::string& name)
+{
+    struct stat now;
+    // A time in whole seconds comes from an archive or a camera, and other files of that size may have it, too.
+    if (::lstat(path.c_str(), &now) != 0 || now.st_mtim.tv_nsec == 0) return false;
+    const auto options = [](const std::string& text) { return text.substr(std::min(text.find('#'), text.size())); };
+    const auto former = std::ranges::find_if(taken_, [&](const auto& entry) {
+        const auto& [former_name, file] = entry;
+        return !file.to_remove && isUnchanged(now, file) && options(former_name) == options(name) &&
+               isGone(folder / former_name, file);
+    });
+    if (former == taken_.end()) return false;
+    const TAKEN file = former->second;
+    taken_.erase(former);
+    taken_[name] = file;
+    writeList();
+    return true;
+}
+
+bool FILETAKER::hasTaken(const fs::path& folder, const fs::path& path, const std::string& name, const DIRENTRY& entry,
+                         dev_t device)
 {
     const auto found = taken_.find(name);
-    if (found == taken_.end()) return false;
-    TAKEN& file = found->second;
-    REMOVAL removal = MUST_STAY;
-    if (file.size != static_cast<std::int64_t>(entry.size) || file.seconds != entry.modified_time) removal = IS_GONE;
-    else if (file.to_remove) removal = remove(path, file);
+    const bool is_listed = found != taken_.end() && found->second.size == static_cast<std::int64_t>(entry.size) &&
+                           found->second.seconds == entry.modified_time;
+    if (!is_listed && !wasRenamed(folder, path, name)) return false;
+    TAKEN& file = taken_[name];
+    const REMOVAL removal = file.to_remove ? remove(path, file) : MUST_STAY;
     if (removal == REMOVED) syncToDisk(path.parent_path());
     if (removal == REMOVED || removal == IS_GONE) {
-        taken_.erase(found);
+        taken_.erase(name);
         writeList();
         return removal == REMOVED;
     }
@@ -198,8 +227,7 @@ bool FILETAKER::hasTaken(const fs::path& path, const std::string& name, const DI
 void FILETAKER::forgetMissing(const fs::path& folder, dev_t device)
 {
     const auto isMissing = [&](const auto& entry) {
-        struct stat status;
-        return !entry.second.seen && ::lstat((folder / entry.first).c_str(), &status) != 0 && errno == ENOENT;
+        return !entry.second.seen && isGone(folder / entry.first, entry.second);
     };
     if (device == device_ && std::erase_if(taken_, isMissing) > 0) writeList();
     for (auto& [name, file] : taken_) file.seen = false;

@@ -30,9 +30,10 @@ public:
     std::string take(const UniqueFd& opened, const struct stat& rested, const std::filesystem::path& path,
                      const std::string& name, std::chrono::seconds receive_time);
 
-    // Whether the file was taken and is still there. `device` is the folder's: what stays on a share is remembered
-    // while that isn't mounted.
-    bool hasTaken(const std::filesystem::path& path, const std::string& name, const DIRENTRY& entry, dev_t device);
+    // Whether the file was taken and is still there, perhaps under another name. `device` is the folder's: what stays
+    // on a share is remembered while that isn't mounted.
+    bool hasTaken(const std::filesystem::path& folder, const std::filesystem::path& path, const std::string& name,
+                  const DIRENTRY& entry, dev_t device);
     void forgetMissing(const std::filesystem::path& folder, dev_t device);
 
 private:
@@ -51,6 +52,7 @@ private:
     std::string copy(const UniqueFd& opened, const std::filesystem::path& path, const std::string& name,
                      const TAKEN& file, const std::string& spool_path);  // the reason why it can't, or empty text
     static REMOVAL remove(const std::filesystem::path& path, const TAKEN& taken);
+    bool wasRenamed(const std::filesystem::path& folder, const std::filesystem::path& path, const std::string& name);
     bool writeList() const;
 
     const std::shared_ptr<const KXINPUT> input_;

@@ -44,10 +44,11 @@ OPTIONRESULT setRotation(KXJOB& job, std::string_view)
 
 OPTIONRESULT setPages(KXJOB& job, std::string_view value)
 {
-    value = value.substr(0, value.find_first_of(" ("));  // a second file of a name gets "(2)" or " - Copy" behind it
     const std::size_t dash = value.find('-');
     if (dash == value.npos) return NOT_UNDERSTOOD;
-    const unsigned first = wholeNumber(value.substr(0, dash)), last = wholeNumber(value.substr(dash + 1));
+    std::string_view behind = value.substr(dash + 1);
+    behind = behind.substr(0, behind.find_first_not_of("0123456789,"));  // other files of a name get "(2)" or "_v2"
+    const unsigned first = wholeNumber(value.substr(0, dash)), last = wholeNumber(behind);
     if (first < 1 || last < first || last > 0xFFFF) return NOT_UNDERSTOOD;
     job.input_pages.front().page_number = first << 16 | last;
     job.flags2 |= JOB2_PAGE_RANGE;

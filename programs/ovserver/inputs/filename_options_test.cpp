@@ -14,6 +14,8 @@ TEST(FilenameOptions, areReadFromTheName)
         {"poster#copies=many",           "poster",              1, false, 0,            1},
         {"poster#pages=2-5",             "poster",              1, false, 2 << 16 | 5,  0},
         {"poster#pages=2-5 (2)",         "poster",              1, false, 2 << 16 | 5,  0},
+        {"poster#pages=2-5_v2",          "poster",              1, false, 2 << 16 | 5,  0},
+        {"poster#pages=2-5,7",           "poster",              1, false, 0,            1},
         {"poster#pages=5-2",             "poster",              1, false, 0,            1},
         {"poster#pages=2",               "poster",              1, false, 0,            1},
         {"poster#pages=1-70000",         "poster",              1, false, 0,            1},
