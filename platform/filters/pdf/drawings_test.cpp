@@ -145,7 +145,11 @@ TEST_F(PdfFilter, drawsLayersAsTheyPrintAndFieldsAsTheyAreFilled)
                   {"<FEFF00E4>", "The font Sans", true, "Sans/Encoding/WinAnsiEncoding/FontDescriptor 7 0 R"},
                   {"<FEFF20AC>", "", true, "Helvetica"},
                   {"<FEFF20AC>", "", true, "Helvetica/Encoding/WinAnsiEncoding"},
-                  {"<FEFF00E4>", "", false, "Helvetica/Encoding/MacRomanEncoding", "BT 3 Tr /F 4 Tf <8A> Tj ET"}};
+                  {"<FEFF00E4>", "", false, "Helvetica/Encoding/MacRomanEncoding", "BT 3 Tr /F 4 Tf <8A> Tj ET"},
+                  {"<FEFF0031202F20AC>", "", true, "Helvetica", earlier},
+                  {"(5)/AA<<>>", "", true, "Helvetica", "BT 3 Tr /F 4 Tf (0.00) Tj ET"},
+                  {"(5)/AA<<>>", "", false, "Helvetica", "BT 3 Tr /F 4 Tf (5.00) Tj ET"},
+                  {"(5.7E-14)/AA<<>>", "", false, "Helvetica", "BT 3 Tr /F 4 Tf (0.00) Tj ET"}};
     unsigned number = 4000;
     for (const auto& field : fields) {
         const KXLOGJOB log(++number);

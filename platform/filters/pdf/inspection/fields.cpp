@@ -1,8 +1,11 @@
 #include "fields.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstdlib>
 #include <optional>
 #include <qpdf/QUtil.hh>
+#include <regex>
 #include <sstream>
 #include <utility>
 
@@ -33,12 +36,13 @@ std::string shownFor(const std::string& value, QPDFObjectHandle options)
     return value;
 }
 
-// The text that the field is to show.
+// The text that the field is to show. Many fonts lack the blanks that keep an amount and its currency on one line.
 std::string textOf(QPDFObjectHandle field)
 {
     QPDFObjectHandle kind = inherited(field, "/FT"), value = inherited(field, "/V");
     if (!(kind.isNameAndEquals("/Tx") || kind.isNameAndEquals("/Ch")) || !value.isString()) return "";
-    return shownFor(value.getUTF8Value(), inherited(field, "/Opt"));
+    static const std::regex unbroken_blank("\u00A0|\u202F");
+    return std::regex_replace(shownFor(value.getUTF8Value(), inherited(field, "/Opt")), unbroken_blank, " ");
 }
 
 // By the instructions for drawing a text, such as "0 g /Helv 12 Tf".
@@ -86,6 +90,14 @@ std::string commonSigns(std::string text)
     return text;
 }
 
+// A script may show 5 as 5.00, and a sum's rounding error, such as 5.7E-14, as 0.00, but not 5 as 0.00.
+bool showsAnother(const std::string& shown, const std::string& value, bool has_script)
+{
+    if (!has_script) return commonSigns(shown) != commonSigns(value);
+    const bool is_zero = shown.find('0') != shown.npos && shown.find_first_of("123456789") == shown.npos;
+    return is_zero && std::abs(std::atof(value.c_str())) >= 0.01;
+}
+
 bool isEmbedded(QPDFObjectHandle font)
 {
     QPDFObjectHandle descriptor = font.getKey("/FontDescriptor");
@@ -128,8 +140,8 @@ void tellEncoding(QPDFObjectHandle font)
 }
 
 // Whether the look is that of an empty field, or of another value, which can be told only in the same font.
-bool isOutdated(QPDFObjectHandle look, const std::optional<std::string>& value, const std::string& font_name,
-                QPDFObjectHandle font)
+bool isOutdated(QPDFObjectHandle look, const std::optional<std::string>& value, bool has_script,
+                const std::string& font_name, QPDFObjectHandle font)
 {
     if (!look.isStream()) return true;
     STRINGS strings;
@@ -139,7 +151,7 @@ bool isOutdated(QPDFObjectHandle look, const std::optional<std::string>& value, 
         return false;
     }
     return std::ranges::all_of(strings.all, [](unsigned char c) { return std::isspace(c); }) ||
-           (value && commonSigns(strings.all) != commonSigns(*value) &&
+           (value && showsAnother(strings.all, *value, has_script) &&
             fontIn(look.getDict().getKey("/Resources"), font_name).unparseResolved() == font.unparseResolved());
 }
 
@@ -166,9 +178,9 @@ USES EMPTYFIELDS::annotation(QPDFObjectHandle annotation)
     QPDFObjectHandle font = fontOf(form_, look, font_name);
     const std::optional<std::string> value = encoded(text, font);
     const bool is_text = inherited(annotation, "/FT").isNameAndEquals("/Tx");
-    const bool is_shown_as_it_is = (is_text ? !(flags & several_lines) : (flags & folded_list) != 0) &&
-                                   inherited(annotation, "/AA").isNull();  // no script gives it another form
-    if (!isOutdated(look, is_shown_as_it_is ? value : std::nullopt, font_name, font)) return 0;
+    const bool is_one_line = is_text ? !(flags & several_lines) : (flags & folded_list) != 0,
+               has_script = !inherited(annotation, "/AA").isNull();
+    if (!isOutdated(look, is_one_line ? value : std::nullopt, has_script, font_name, font)) return 0;
     if (value) fields_.push_back({annotation, font, font_name, *value});
     else ++lost;
     return (flags & several_lines ? FIELD_OF_LINES : 0) |
