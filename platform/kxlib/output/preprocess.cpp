@@ -49,6 +49,15 @@ static bool hasInkOfItsOwn(const SCANLINEBUF& line, unsigned plate, std::size_t 
     return found;
 }
 
+// Marks stand at the edges of a page. What is on all plates between them is lettering in their colour, which looks
+// black, or one shape in several spot colours.
+static bool hasInkInTheMiddle(const SCANLINEBUF& line, unsigned plate, bool negative)
+{
+    const std::size_t edge = line.bytes_per_plane_line() / 10;
+    const std::uint8_t blank = negative ? 0xFF : 0;
+    return std::any_of(line.plane(plate) + edge, line.plane(plate + 1) - edge, [=](auto ink) { return ink != blank; });
+}
+
 // Register marks are solid on all plates. A plate that has nothing else is for an ink that isn't used. On a page
 // without spot colours it may also be a deep black, which then has its black film.
 static std::vector<bool> platesWithMoreThanMarks(OVIMG& image, const std::vector<CMYKCOLOUR>& colours, bool negative)
@@ -57,7 +66,8 @@ static std::vector<bool> platesWithMoreThanMarks(OVIMG& image, const std::vector
     const bool has_spots = std::ranges::any_of(colours, [](const auto& colour) { return colour.channel >= SEP_EXTRA; });
     const auto line = scanlinebufAlloc(OVIMG_Format(OVIMG_Header(image)));
     std::vector<bool> more(plates, line->channels < plates);
-    for (unsigned y = 0; y < OVIMG_Header(image).height; ++y) {
+    const unsigned height = OVIMG_Header(image).height, edge = height / 10;
+    for (unsigned y = 0; y < height; ++y) {
         std::vector<unsigned> open;
         for (unsigned plate = 0; plate < plates; ++plate) {
             if (more[plate] || OVIMG_PlaneIsBlank(image, plate, y, negative)) continue;
@@ -66,7 +76,12 @@ static std::vector<bool> platesWithMoreThanMarks(OVIMG& image, const std::vector
         }
         if (open.empty()) continue;
         if (OVIMG_ReadScanlineSB(image, *line, y) != 0) return std::vector<bool>(plates, true);
-        for (const unsigned plate : open) more[plate] = hasInkOfItsOwn(*line, plate, plates, negative);
+        const bool is_at_edge = y < edge || y >= height - edge;
+        for (const unsigned plate : open) {
+            const bool is_black_or_spot = colours[plate].channel >= SEP_BLACK;
+            more[plate] = hasInkOfItsOwn(*line, plate, plates, negative) ||
+                          (is_black_or_spot && !is_at_edge && hasInkInTheMiddle(*line, plate, negative));
+        }
     }
     return more;
 }

@@ -393,12 +393,13 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
         films += 2;
     }
 
-    // Marks don't need the films of other inks. In CMYK they may be a deep black.
+    // Marks don't need the films of other inks. In CMYK they may be a deep black, and in the middle lettering.
     const struct {
         const char *page, *films;
     } marked[] = {{"margins marks", "Magenta Yellow Black "},
                   {"blank marks", "Black "},
-                  {"blank marks separations spot", "Unknown "}};
+                  {"blank marks separations spot", "Unknown "},
+                  {"blank lettering separations spot", "Black Unknown "}};
     for (const unsigned look : {0u, unsigned(OPTION1_NEGATIVE)}) {
         plates.options1 = (plates.options1 & ~unsigned(OPTION1_NEGATIVE)) | look;
         KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], plates);

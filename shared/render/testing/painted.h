@@ -27,7 +27,7 @@ struct PAINTEDPAGE {
         if (has("margins") || has("blank")) {  // 30 pixels left, 40 right, 10 lines above, 20 below
             scanlinebufClear(line);
             if (line.flags) std::fill_n(line.plane(0), 30, 255);  // ink that is clear
-            if (has("marks") && y == 5)
+            if ((has("marks") && y == 5) || (has("lettering") && y == 60))
                 for (unsigned ink = 0; ink < scanlinebufColours(line); ++ink) line.plane(ink)[100] = 255;
             if (has("spot") && y == 50) line.plane(scanlinebufColours(line) - 1)[100] = 255;
             if (has("margins") && y >= 10 && y < height - 20) {
