@@ -79,15 +79,17 @@ void handOverNegative(OPENFILTER& filter, const KXJOB& job, PAGESETUP& pagesetup
     }
 }
 
-// The document goes on at a page of its own, or of the range that the job was given.
+// The document goes on at a page of its own, or of the range that the job was given. A page that is imaged alone is all
+// that the filter reads.
 void startAtPage(OPENFILTER& filter, const KXJOB& job)
 {
-    if (job.document_page < 2) return;
+    if (!job.document_page) return;
     KXJOB& given = filter.job ? *filter.job : filter.job.emplace(job);
     unsigned& range = given.input_pages.front().page_number;
     if (!(given.flags2 & JOB2_PAGE_RANGE) || !range) range = 1 << 16 | 0xFFFF;
     const unsigned last = range & 0xFFFF, first = range >> 16 ? range >> 16 : last;  // or a single page
-    range = (first + job.document_page - 1) << 16 | last;
+    const unsigned page = first + job.document_page - 1;
+    range = page << 16 | (isForOnePage(job) ? page : last);
     given.flags2 |= JOB2_PAGE_RANGE;
 }
 
