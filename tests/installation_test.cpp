@@ -391,6 +391,26 @@ TEST(Installation, isBuiltAnewWhereTheSourcesHaveMoved)
     fs::remove_all(moved);
 }
 
+TEST(Installation, ofOlderSourcesIsThatOfTheNewOnesAfterAnUpdate)
+{
+    const INSTALLATION server;
+    const fs::path folder = scriptsBeside(server), old = server.root.string() + ".old";
+    const fs::path build = fs::path(KX_TREE).parent_path();
+    fs::create_directory_symlink(build, folder / "build" / build.filename());
+    fs::create_directory(old);
+    fs::copy(KX_SOURCE "/run", old);
+    fs::rename(server.root, old / "installation");
+    const std::string run = "already_built=yes preset=" + build.filename().string() + ' ' + KXShellWord(folder / "run");
+    const std::string updated = shell(run + " update " + KXShellWord(old / "installation")).output;
+    EXPECT_THAT(shell(run + " status").output, HasSubstr("The system is running")) << updated;
+    fs::create_directory_symlink("installation/bin", old / "bin");  // as ./run makes it
+    EXPECT_THAT(shell(run + " update " + KXShellWord(old)).output, HasSubstr("There is none in"));
+    EXPECT_THAT(shell(run + " stop").output, HasSubstr("Stopping the server"));
+    fs::rename(old / "installation", server.root);
+    fs::remove_all(old);
+    fs::remove_all(folder);
+}
+
 TEST(Installation, isDownWhenItsKilledServerIsStillListed)
 {
     INSTALLATION server;

@@ -212,7 +212,7 @@ stop_server() {
     get_rights
     ! as_owner is_managed ||
         { say "The server manager runs this server and would start it again. Quit the manager first"; exit 1; }
-    say "Stopping the server"
+    say "Stopping the server. What is coming out of a printer begins anew at the next start"
     (trap '' INT  # it would go on ending after that
      [ -z "$(unit)" ] || systemctl stop "$(unit)"
      as_owner end_server) || exit 1

@@ -327,7 +327,8 @@ public:
                         profile_colours_.size(), joined(profile_colours_, ", ", &CMYKCOLOUR::name).c_str(), name);
         for (const std::string& file : plan_.driver.other_files)
             std::printf("The model's other driver, %s, is chosen with --driver\n", file.c_str());
-        std::printf("Drop files into %s\n", wholePathOf(hot_folder_).c_str());
+        std::printf("Copy files into %s, where they vanish once the server has them\n",
+                    wholePathOf(hot_folder_).c_str());
         if (!*address()) std::puts("It prints to the prints folder");
         else if (unreachable_.empty())
             std::printf("It prints to %s, which answers%s\n", address(),
