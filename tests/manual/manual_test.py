@@ -40,6 +40,7 @@ LEFT_OUT = {
 NO_COMMANDS = {
     "[Unit]": "a service of systemd",
     "[Print]": "a share of Samba",
+    "set mailserver ": "settings of Monit",
     "Kelvaro Updater.app": "the place of the updater program",
     "<freshen version=": "a catalog of updates",
     "<package type=": "a line of a catalog",
@@ -60,6 +61,7 @@ BEFORE = {
     "/notice/ && ": "bin/kxclient print --no-wait --to Shelf ~/notice.pdf",
     "addprinter New ": "bin/kxclient rename printer Entrance Roll",
     "{gid: 2001}": "bin/kxclient adduser tom",
+    "server is silent": "set +o pipefail",  # grep finds nothing
     "Move to a new computer\nmkdir": "./run stop; rm -r installation",
     "rm -rf installation\n": "unset KXCLIENT_USER KXCLIENT_PASSWORD",
     "| grep letter": "until bin/kxclient jobs print | grep letter; do sleep 0.2; done",
@@ -174,7 +176,7 @@ class READER:
 
     def typed(self, line):
         """What the reader types for a line of the manual."""
-        line = re.sub(r"^([\d*]+ ){5}", "", line)  # the times of a line for cron
+        line = re.sub(r"^([\d*/-]+ ){5}", "", line)  # the times of a line for cron
         line = re.sub(r"(?<![\w.])/(data|mnt|opt|srv|tmp)\b", rf"{self.home}/\1", line)
         for example, own in EXAMPLES.items():
             line = line.replace(example, own)

@@ -15,7 +15,7 @@ document() {
 }
 posters() { for name in "$@"; do document "$name" 1 144 216; done; }
 plans() { for name in "$@"; do document "$name" 8 144 216; done; }
-cards() { document cards.pdf 1 252 144; }
+cards() { document cards.pdf 1 241 156; }
 
 pictures() { for name in "$@"; do convert -size 72x108 gradient:blue-white "$name"; done; }
 
@@ -44,12 +44,11 @@ docs/printing.md)
     roll
     office
     flatbed
-    set_up media Roll Grey
     cards
     document flyer.pdf 2 144 216
     document wall.pdf 1 11339 200
     plans plans.pdf notes.pdf letter.pdf
-    posters any.pdf label.pdf long.pdf plan.pdf P-1.pdf P-2.pdf
+    posters any.pdf label.pdf long.pdf plan.pdf slides.pdf P-1.pdf P-2.pdf
     python3 -m zipfile -c plans.zip P-1.pdf P-2.pdf
     mkdir photos
     pictures logo.png photo.jpg row.tif photos/fair.tif
@@ -67,7 +66,6 @@ docs/colours.md)
     flatbed
     printer Canon iPF785
     printer Vinyl SC-S80600
-    set_up pagesetup Roll Posters
     plans notes.pdf
     posters blank.pdf plan.pdf strip.pdf
     pictures logo.png photo.jpg
@@ -98,7 +96,6 @@ docs/administration.md)
 docs/network.md)
     roll
     office
-    set_up pagesetup Roll Posters
     plans notes.pdf
     ;;
 docs/update-service.md)
