@@ -5,6 +5,7 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 
+#include <QRegularExpression>
 #include <QString>
 #include <charconv>
 #include <string>
@@ -12,14 +13,6 @@
 #include <vector>
 
 namespace {
-
-// A number that takes the whole text; 0 for anything else.
-unsigned wholeNumber(std::string_view text)
-{
-    unsigned number = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    return error == std::errc() && end == text.data() + text.size() ? number : 0;
-}
 
 enum OPTIONRESULT { TAKEN, NOT_UNDERSTOOD, REFUSED };  // a refusal is logged, and fails the job
 
@@ -44,11 +37,11 @@ OPTIONRESULT setRotation(KXJOB& job, std::string_view)
 
 OPTIONRESULT setPages(KXJOB& job, std::string_view value)
 {
-    const std::size_t dash = value.find('-');
-    if (dash == value.npos) return NOT_UNDERSTOOD;
-    std::string_view behind = value.substr(dash + 1);
-    behind = behind.substr(0, behind.find_first_not_of("0123456789,"));  // other files of a name get "(2)" or "_v2"
-    const unsigned first = wholeNumber(value.substr(0, dash)), last = wholeNumber(behind);
+    // Other files of a name get "(2)", "_v2" or " - Copy". Any other number behind a single page may be a page, too.
+    static const QRegularExpression pages("^([0-9]+)(?:-([0-9]+)(?![0-9,])|(?![-,]|[^vV(]*[0-9]))");
+    const QRegularExpressionMatch match = pages.match(QString::fromUtf8(value.data(), static_cast<int>(value.size())));
+    const unsigned first = match.captured(1).toUInt();
+    const unsigned last = match.captured(2).isEmpty() ? first : match.captured(2).toUInt();
     if (first < 1 || last < first || last > 0xFFFF) return NOT_UNDERSTOOD;
     job.input_pages.front().page_number = first << 16 | last;
     job.flags2 |= JOB2_PAGE_RANGE;
@@ -114,8 +107,8 @@ int parseFilenameMetadata(KXJOB& job)
     for (const std::string& piece : others)
         if (has_options || piece.find('=') != piece.npos)  // else it belongs to the name, as in "Invoice #12"
             KXLOG(LOG_LEVEL_WARNING,
-                  "\"%s\" in the file name is no option; there are copies=N, rotate, pages=FIRST-LAST, media=NAME and "
-                  "jobticket=NAME",
+                  "\"%s\" in the file name is no option; there are copies=N, rotate, pages=N, pages=FIRST-LAST, "
+                  "media=NAME and jobticket=NAME",
                   piece.c_str());
     return result;
 }
