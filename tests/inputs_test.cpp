@@ -173,6 +173,9 @@ TEST(Ipp, cupsPrintsFilesAndStreams)
     const SHELLRESULT piped = shell("cat " + file + " | " + backend(uri, "Piped"));
     EXPECT_EQ(piped.status, 0) << piped.output;
     EXPECT_NE(piped.output.find("Sending file using HTTP/1.1 chunking"), std::string::npos) << piped.output;
+    constexpr int gives_up = 5;  // else it tries again for ever, and all later jobs wait
+    EXPECT_EQ(WEXITSTATUS(shell(backend(uri, "Several.plt") + file + " " + file).status), gives_up);
+    EXPECT_NE(shop.log().find("Several.plt\" from anna on "), std::string::npos);
     const std::vector<KXJOB> jobs = shop.jobs(QUEUE_PRINT, 2);
     ASSERT_EQ(jobs.size(), 2u) << shop.log();
     for (const KXJOB& job : jobs) EXPECT_TRUE(shop.documentOf(job) == document) << job.name;

@@ -55,6 +55,12 @@ void appendIPPJobGroup(IPPREPLY& reply, const IPPREQUEST& request)
     reply.number(IPP_INTEGER, "job-media-sheets-completed", std::max(1, request.media_sheets));
 }
 
+std::string senderOf(const IPPCONNECTION& connection, const IPPREQUEST& request)
+{
+    const std::string host = KXPeerHostName(connection.peer());
+    return request.user_name.empty() ? host : request.user_name + " on " + host;
+}
+
 // The rest of the body goes into the file. Its size; empty after logging.
 std::optional<std::uint64_t> spoolDocument(IPPCONNECTION& connection, KXARRIVAL& arrival, KXFILE file)
 {
@@ -84,8 +90,7 @@ unsigned submit_ipp_data_as_job(IPPCONNECTION& connection, IPPREQUEST& request, 
         ::unlink(path.c_str());
         return status;
     };
-    const std::string host = KXPeerHostName(connection.peer());
-    const std::string source = request.user_name.empty() ? host : request.user_name + " on " + host;
+    const std::string source = senderOf(connection, request);
     KXARRIVAL arrival(connection.peer().address, input.key == ASSETDROP_KEY ? KXARRIVAL::ASSET : KXARRIVAL::DOCUMENT);
     const std::optional<std::uint64_t> size = spoolDocument(connection, arrival, std::move(file));
     if (!size) return withoutJob(arrival.isRefused() ? IPP_DOCUMENT_TOO_LARGE : IPP_TEMPORARY_ERROR);
@@ -111,6 +116,17 @@ unsigned submit_ipp_data_as_job(IPPCONNECTION& connection, IPPREQUEST& request, 
     return arrival.isRefused() ? IPP_DOCUMENT_TOO_LARGE : IPP_TEMPORARY_ERROR;
 }
 
+// Print servers create a job first when it has several files. Told that we don't know this, they would try for ever.
+IPPREPLY refuseLaterFiles(const IPPCONNECTION& connection, const IPPREQUEST& request)
+{
+    constexpr const char* advice = "print one file at a time, through a print queue";
+    KXLOG(LOG_LEVEL_ERROR, "Job \"%s\" from %s is refused: %s", request.job_name.c_str(),
+          senderOf(connection, request).c_str(), advice);
+    IPPREPLY reply(request, IPP_VALUE_NOT_SUPPORTED);
+    reply.text(IPP_TEXT, "status-message", advice);
+    return reply;
+}
+
 IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const KXINPUT* input)
 {
     if (request.id == 0) return {request, IPP_BAD_REQUEST};
@@ -125,6 +141,7 @@ IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const 
     case IPP_GET_JOB_ATTRIBUTES: appendIPPJobGroup(reply, request); return reply;
     case IPP_GET_PRINTER_ATTRIBUTES: appendIPPPrinterGroup(reply, request, input); return reply;
     case IPP_VALIDATE_JOB: return reply;
+    case IPP_CREATE_JOB: return refuseLaterFiles(connection, request);
     default: return {request, IPP_NOT_SUPPORTED};
     }
 }

@@ -31,6 +31,7 @@ enum : std::uint8_t {  // tags
 enum IPPOPERATION : unsigned {
     IPP_PRINT_JOB = 2,
     IPP_VALIDATE_JOB = 4,
+    IPP_CREATE_JOB = 5,  // its files are to follow, each in a request of its own
     IPP_GET_JOB_ATTRIBUTES = 9,
     IPP_GET_PRINTER_ATTRIBUTES = 11
 };
@@ -38,7 +39,7 @@ enum : unsigned {
     IPP_OK = 0,
     IPP_BAD_REQUEST = 0x0400,
     IPP_DOCUMENT_TOO_LARGE = 0x0408,  // a print server goes on with its other documents, and tries this one again later
-    IPP_VALUE_NOT_SUPPORTED = 0x040B,
+    IPP_VALUE_NOT_SUPPORTED = 0x040B,  // a print server gives this job up, and goes on with the next one
     IPP_INTERNAL_ERROR = 0x0500,
     IPP_NOT_SUPPORTED = 0x0501,
     IPP_TEMPORARY_ERROR = 0x0505  // a print server sends this document again before any other
