@@ -5,7 +5,6 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 
-#include <QRegularExpression>
 #include <QString>
 #include <charconv>
 #include <string>
@@ -37,11 +36,16 @@ OPTIONRESULT setRotation(KXJOB& job, std::string_view)
 
 OPTIONRESULT setPages(KXJOB& job, std::string_view value)
 {
+    unsigned first = 0, last = 0;
+    const char* const end = value.data() + value.size();
+    const char* behind = std::from_chars(value.data(), end, first).ptr;
+    const bool is_range = behind != end && *behind == '-';
+    if (is_range) behind = std::from_chars(behind + 1, end, last).ptr;
+    else last = first;
     // Other files of a name get "(2)", "_v2" or " - Copy". Any other number behind a single page may be a page, too.
-    static const QRegularExpression pages("^([0-9]+)(?:-([0-9]+)(?![0-9,])|(?![-,]|[^vV(]*[0-9]))");
-    const QRegularExpressionMatch match = pages.match(QString::fromUtf8(value.data(), static_cast<int>(value.size())));
-    const unsigned first = match.captured(1).toUInt();
-    const unsigned last = match.captured(2).isEmpty() ? first : match.captured(2).toUInt();
+    const std::string_view rest(behind, end);
+    const bool names_more = !is_range && rest.find_first_of("0123456789") < rest.find_first_of("vV(");
+    if (names_more || rest.starts_with(',')) return NOT_UNDERSTOOD;
     if (first < 1 || last < first || last > 0xFFFF) return NOT_UNDERSTOOD;
     job.input_pages.front().page_number = first << 16 | last;
     job.flags2 |= JOB2_PAGE_RANGE;

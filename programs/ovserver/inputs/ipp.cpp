@@ -117,7 +117,7 @@ unsigned submit_ipp_data_as_job(IPPCONNECTION& connection, IPPREQUEST& request, 
 }
 
 // Print servers create a job first when it has several files. Told that we don't know this, they would try for ever.
-IPPREPLY refuseLaterFiles(const IPPCONNECTION& connection, const IPPREQUEST& request)
+IPPREPLY refuseSeveralFiles(const IPPCONNECTION& connection, const IPPREQUEST& request)
 {
     constexpr const char* advice = "print one file at a time, through a print queue";
     KXLOG(LOG_LEVEL_ERROR, "Job \"%s\" from %s is refused: %s", request.job_name.c_str(),
@@ -141,7 +141,7 @@ IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const 
     case IPP_GET_JOB_ATTRIBUTES: appendIPPJobGroup(reply, request); return reply;
     case IPP_GET_PRINTER_ATTRIBUTES: appendIPPPrinterGroup(reply, request, input); return reply;
     case IPP_VALIDATE_JOB: return reply;
-    case IPP_CREATE_JOB: return refuseLaterFiles(connection, request);
+    case IPP_CREATE_JOB: return refuseSeveralFiles(connection, request);
     default: return {request, IPP_NOT_SUPPORTED};
     }
 }
