@@ -337,6 +337,7 @@ public:
             std::printf("It prints to %s, once that can be reached: %s\n"
                         "If the address is wrong: bin/kxclient set destination %s address=ADDRESS\n",
                         address(), unreachable_.c_str(), name);
+        tellOfOthersAtAddress(server_, printer_);
     }
 
 private:

@@ -120,6 +120,10 @@ void storeUnlessChanged(const std::function<std::uint64_t()>& version, const std
 std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key);  // empty for an unset one
 OUTPUTDRIVERINFO describeDriver(SERVERCONNECTION& server, const std::string& file_name);
 
+// Printers often have a name for each paper. On a terminal, whoever has switched one on reads which others take jobs at
+// the same address.
+void tellOfOthersAtAddress(SERVERCONNECTION& server, const DBASEFILEINFO& printer);
+
 int addPrinter(SERVERCONNECTION& server, ARGUMENTS arguments);
 int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments);
 int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments);

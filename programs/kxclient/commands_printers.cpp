@@ -2,6 +2,7 @@
 #include "kxlib/items/input.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/net/raw_address.h"
 #include "kxlib/output/status_text.h"
 #include "kxlib/plugins/plugin_info.h"
 #include "programs/kxclient/jobs.h"
@@ -139,11 +140,28 @@ int flushPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
 int switchPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     if (arguments[1] != "on" && arguments[1] != "off") throw USAGEERROR("A printer is switched \"on\" or \"off\"");
-    changeItem<TYPE_PRINTER>(server, findItem(server, TYPE_PRINTER, arguments[0]).id, [&](PRINTER& printer) {
+    const DBASEFILEINFO info = findItem(server, TYPE_PRINTER, arguments[0]);
+    changeItem<TYPE_PRINTER>(server, info.id, [&](PRINTER& printer) {
         if (arguments[1] == "on") printer.flags |= PRINTER_ENABLED;
         else printer.flags &= ~unsigned(PRINTER_ENABLED);
     });
+    if (arguments[1] == "on") tellOfOthersAtAddress(server, info);
     return 0;
+}
+
+// Empty if the printer is off, prints into a folder, or can't be seen.
+std::optional<RAWADDRESS> addressInUse(SERVERCONNECTION& server, const DBASEFILEINFO& info)
+{
+    try {
+        const PRINTER printer = itemOf<TYPE_PRINTER>(server, info.id);
+        if (!(printer.flags & PRINTER_ENABLED) || !printer.destination_key.isSet()) return {};
+        const DESTINATION destination = itemOf(server, printer.destination_key);
+        if (destination.plugin_file_name == "folder.so" || destination.address.empty()) return {};
+        return parseRawAddress(destination.address);
+    } catch (const SERVERERROR& error) {
+        if (!error.code) throw;  // the connection broke
+        return {};
+    }
 }
 
 bool hasAddress(SERVERCONNECTION& server, const PRINTER& printer)
@@ -218,6 +236,18 @@ int listPlugins(SERVERCONNECTION& server, ARGUMENTS arguments)
 }
 
 }  // namespace
+
+void tellOfOthersAtAddress(SERVERCONNECTION& server, const DBASEFILEINFO& printer)
+{
+    if (!::isatty(STDERR_FILENO)) return;
+    const std::optional<RAWADDRESS> address = addressInUse(server, printer);
+    if (!address) return;
+    std::fflush(stdout);
+    for (const DBASEFILEINFO& other : itemsOf(server, TYPE_PRINTER))
+        if (other.id != printer.id && addressInUse(server, other) == address)
+            std::fprintf(stderr, "%s is on at the same address; if its paper isn't in: `bin/kxclient switch %s off`\n",
+                         plain(other.name).c_str(), shellWord(other.name).c_str());
+}
 
 std::span<const CLIENTCOMMAND> printerCommands()
 {
