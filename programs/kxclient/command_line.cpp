@@ -52,7 +52,8 @@ void printHelp(const CLIENTCOMMAND& command)
 {
     std::printf("Usage: kxclient %s\n\n", callOf(command).c_str());
     std::printf("%c%s.\n", std::toupper(static_cast<unsigned char>(command.help[0])), command.help + 1);
-    if (*command.details) std::printf("\n%s\n", command.details);
+    for (const char* const text : {command.details, command.elsewhere})
+        if (*text) std::printf("\n%s\n", text);
 }
 
 // Begun, with letters swapped, or with one too many at its end.
@@ -176,7 +177,8 @@ int run(ARGUMENTS arguments)
     for (const std::string& argument : arguments)
         if (argument.starts_with("--") && !hasOption(command, argument))
             throw USAGEERROR("\"" + std::string(command.name) + "\" has no option " + argument +
-                             "; see `bin/kxclient help " + command.name + '`');
+                             "; see `bin/kxclient help " + command.name + '`' +
+                             (*command.elsewhere ? std::string("\n") + command.elsewhere : ""));
     if (arguments.size() < command.fewest || arguments.size() > command.most) {
         std::fprintf(stderr, "Usage: kxclient %s\n", callOf(command).c_str());
         return CALLED_WRONGLY;

@@ -22,6 +22,7 @@ struct CLIENTCOMMAND {
     int (*run)(SERVERCONNECTION& server, ARGUMENTS arguments);  // the exit code
     const char* details = "";  // what else its user must know; it takes the options that stand here as "    --name "
     int (*run_alone)() = nullptr;  // instead of `run`: it needs no server
+    const char* elsewhere = "";    // what is often looked for among its options, and where that is
 };
 inline constexpr std::size_t any_number = ~std::size_t(0);
 struct COMMANDGROUP {

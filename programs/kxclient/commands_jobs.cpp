@@ -292,7 +292,13 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "    --media NAME    on this media set-up\n"
          "    --ticket NAME   with this job ticket\n"
          "    --no-wait       ends as soon as the files are handed over\n"
-         "    --test          FILE is one of the server's test prints; without one they are listed"},
+         "    --test          FILE is one of the server's test prints; without one they are listed",
+         nullptr,
+         "Size, rotation and the like belong to a page set-up. This copies the ready-made one, and prints 600 mm wide:\n"
+         "    bin/kxclient copy pagesetup SC-P9000 Wide\n"
+         "    bin/kxclient set pagesetup Wide image_width=600mm\n"
+         "    bin/kxclient print --to Wide poster.pdf\n"
+         "For single pages see docs/printing.md; to look at a page first, or print it later, docs/jobs.md."},
         {"jobs", "[QUEUE]", "the jobs, in the order of their way", 0, 1, listJobs,
          "Queues: spool, autodetect, image, asset, render, nest, duplex, print, nested, duplexed, done.\n"
          "A line holds number, queue, status, progress, printer and name, and why the job has failed or waits.\n"
