@@ -728,16 +728,19 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 
+static std::string onTerminal(const INSTALLATION& server, const std::string& command)
+{
+    const std::string typed = "cd " + KXShellWord(server.root) + " && " + command;
+    return shell("SHELL=/bin/bash script -qec " + KXShellWord(typed) + " /dev/null").output;
+}
+
 // What scripts needn't read.
 TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
 {
     using testing::HasSubstr, testing::Not;
     INSTALLATION server;
     server.start();
-    const auto type = [&](const std::string& command) {
-        const std::string typed = "cd " + KXShellWord(server.root) + " && " + command;
-        return shell("SHELL=/bin/bash script -qec " + KXShellWord(typed) + " /dev/null").output;
-    };
+    const auto type = [&](const std::string& command) { return onTerminal(server, command); };
     std::ofstream(server.root / "plan.ps") << "%!PS\n5 {showpage} repeat\n";
     std::ofstream(server.root / "password") << "secret\n";
     server.client("switch SC-P9000 off");
@@ -771,10 +774,53 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
         {"bin/kxclient settings media SC-P9000 'Platen gap=Large'", "SC-P9000 prints on another media set-up: Glossy"},
         {without + "tom\"))' | bin/kxclient change users ''", "Nothing has changed"},
         {"bin/kxclient print --test welcome.pdf & sleep 2; kill $!", "bin/kxclient cancel --document"},
+        {"bin/kxclient help print | grep '^ *bin/' | sed 's/poster.pdf/--no-wait --test welcome.pdf/' | sh -e",
+         "welcome.pdf: job"},
+        {"bin/kxclient addprinter Rag drv-cet-k2.so --resolution 498x300 socket://127.0.0.1:1", "switch 'Baryta' off"},
+        {"bin/kxclient switch Baryta on", "switch 'Rag' off"},
     };
+    server.client("addprinter Baryta drv-cet-k2.so --resolution 498x300 127.0.0.1:1");
     for (const auto& c : cases) EXPECT_THAT(type(c.command), HasSubstr(c.says));
     EXPECT_THAT(type(without + "Tom\"))' | bin/kxclient change users ''"), Not(HasSubstr("Nothing")));
     EXPECT_EQ(server.client("set pagesetup SC-P9000 image_width=50"), "") << "a script reads it";
+    EXPECT_EQ(server.client("switch Baryta on"), "");
+    EXPECT_EQ(server.end(SIGTERM), 0);
+}
+
+TEST(CommandLine, tellsOnATerminalWhatElseCanBeDoneWithAJob)
+{
+    using testing::HasSubstr;
+    INSTALLATION server;
+    server.start();
+    const auto type = [&](const std::string& command) { return onTerminal(server, command); };
+    // The number of the job whose line in the list has these texts; empty if there is none.
+    const auto jobWith = [&](const std::string& status, const std::string& name) {
+        return shell("cd " + KXShellWord(server.root) + " && bin/kxclient jobs | awk '/" + status + ".*" + name +
+                     "/ {printf \"%s\", $1; exit}'")
+            .output;
+    };
+    ASSERT_TRUE(waitUntil([&] { return std::filesystem::exists(server.root / "drop/SC-P9000"); }));
+    server.drop("SC-P9000", "letter.docx", "Dear");
+    std::ofstream(server.root / "endless.ps") << "%!PS\n{} loop\n";
+
+    server.client("print --no-wait " + KXShellWord(server.root / "endless.ps"));
+    ASSERT_TRUE(waitUntil([&] { return !jobWith("image +active", "endless").empty(); })) << server.client("jobs");
+    const std::string endless = jobWith("active", "endless");
+    EXPECT_THAT(type("bin/kxclient hold " + endless), HasSubstr("bin/kxclient switch 'SC-P9000' off"));
+    server.client("cancel --document " + endless);
+
+    server.client("print --test welcome.pdf");
+    const std::string told = type("bin/kxclient release " + jobWith("done", "welcome"));
+    const std::size_t again = told.find("bin/kxclient print");
+    ASSERT_NE(again, std::string::npos) << told;
+    EXPECT_THAT(type(told.substr(again, told.find('\r', again) - again)), HasSubstr("is printed"));
+
+    ASSERT_TRUE(waitUntil([&] { return !jobWith("failed", "letter").empty(); })) << server.client("jobs");
+    const std::string letter = jobWith("failed", "letter");
+    EXPECT_THAT(type("timeout --foreground -s INT 2 bin/kxclient cancel " + letter), HasSubstr("Ctrl-C"));
+    EXPECT_EQ(jobWith("failed", "letter"), letter) << "its file may be the only one";
+    EXPECT_EQ(server.client("cancel " + letter), "") << "a script doesn't think again";
+    EXPECT_EQ(jobWith("failed", "letter"), "");
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 

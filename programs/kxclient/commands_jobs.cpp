@@ -1,11 +1,15 @@
 // Watching and steering jobs.
 #include "kxlib/items/json.h"
+#include "kxlib/items/output.h"
+#include "kxlib/jobs/jobfiles.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/system/start.h"
 #include "kxlib/system/text.h"
 #include "programs/kxclient/commands.h"
 #include "programs/kxclient/jobs.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <iterator>
 #include <map>
 #include <set>
@@ -189,11 +193,49 @@ int tellOfOthers(const std::vector<PACKETITEM>& reply, const char* not_done)
     return left.empty() ? 0 : 1;
 }
 
+// On a terminal, the user reads what he can do instead. `help` gives a text for a job that was left as it was, or none;
+// pages of a document often have the same one.
+void tellWhatHelps(SERVERCONNECTION& server, const std::vector<PACKETITEM>& reply,
+                   const std::function<std::string(const KXJOB&)>& help)
+{
+    if (!::isatty(STDERR_FILENO)) return;
+    std::set<std::string> texts;
+    for (const PACKETITEM& item : reply)
+        if (const auto* const why = item.get<TYPE_LOGMESSAGE>())
+            if (const std::optional<KXJOB> job = getJob(server, why->job_id)) texts.insert(help(*job));
+    for (const std::string& text : texts)
+        if (!text.empty()) std::fprintf(stderr, "%s\n", text.c_str());
+}
+
+// Files from hot folders are moved to the server, whose copy goes with the last of their jobs. So before failed and
+// finished ones are deleted, whoever does it on a terminal can think again. What may still cost paper ends at once.
+void letOnlyCopiesBeKept(SERVERCONNECTION& server, const JOBIDLIST& jobs, bool whole_documents)
+{
+    constexpr unsigned seconds = 5;
+    if (!::isatty(STDERR_FILENO)) return;
+    for (const unsigned id : jobs.ids) {
+        const std::optional<KXJOB> job = getJob(server, id);
+        if (!job || !job->source.ends_with(" DropFolder") || isOnSheet(*job) || (whole_documents && ended(*job)))
+            continue;
+        const auto mayBeUrgent = [&](const KXJOB& other) {
+            return goesOn(other) && (other.document == job->document || std::ranges::count(jobs.ids, other.id) > 0);
+        };
+        if (!unfinishedJobs(server, mayBeUrgent).empty()) return;
+        std::fprintf(stderr,
+                     "The server's copy of a file goes with its last job. %s came by a hot folder, so there may be no\n"
+                     "other than %s. Ctrl-C within %u seconds keeps all\n",
+                     plain(job->name).c_str(), plain(receivedFile(*job).path).c_str(), seconds);
+        ::sleep(seconds);
+        return;
+    }
+}
+
 int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const bool whole = takeFlag(arguments, "--document");
     if (arguments.empty()) throw USAGEERROR("A job number or a queue is needed");
     const JOBIDLIST jobs = jobsNamed(server, arguments);
+    letOnlyCopiesBeKept(server, jobs, whole);
     std::set<unsigned> documents;
     const bool by_queue = std::ranges::any_of(arguments, queueNamed);
     const int scope = whole ? CANCEL_DOCUMENT : by_queue ? CANCEL_REST : CANCEL_PAGE;
@@ -226,11 +268,46 @@ std::vector<PACKETITEM> setStatus(SERVERCONNECTION& server, const JOBIDLIST& job
     return left;
 }
 
+// A page that is still on its way to the printer waits there if that is off.
+std::string howToKeepFromPrinting(SERVERCONNECTION& server, const KXJOB& job)
+{
+    if (!goesOn(job) || job.queue == QUEUE_PRINT) return {};
+    for (const DBASEFILEINFO& printer : itemsOf(server, TYPE_PRINTER))
+        if (printer.id == job.printer_id && itemOf<TYPE_PRINTER>(server, printer.id).flags & PRINTER_ENABLED)
+            return "`bin/kxclient switch " + shellWord(printer.name) +
+                   " off` keeps it and the printer's other jobs waiting";
+    return {};
+}
+
+// With the server's copy of its file, if the server runs in this installation and the user may read that.
+std::string howToPrintAgain(SERVERCONNECTION& server, const KXJOB& job)
+{
+    const std::filesystem::path& root = KXGetVariables()->root;
+    const std::string& file = receivedFile(job).path;
+    if (!ended(job) || root.empty() || file.empty() || ::access((root / file).c_str(), R_OK) != 0) return {};
+    const std::pair<const char*, KXKEY_ELEMENT> options[] = {
+        {" --to ", job.pagesetup_key}, {" --media ", job.media_key}, {" --ticket ", job.jobticket_key}};
+    std::string command = "The server has a copy, with all pages of the document:\n    bin/kxclient print";
+    try {
+        for (const auto& [option, key] : options)
+            if (key.isSet())
+                command +=
+                    option +
+                    shellWord(
+                        server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.key = key})).name);
+    } catch (const SERVERERROR& error) {
+        if (!error.code) throw;
+        return {};  // a set-up is gone
+    }
+    return command + ' ' + shellWord(file);
+}
+
 int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const JOBIDLIST jobs = jobsNamed(server, arguments);
     const std::vector<PACKETITEM> reply = setStatus(server, jobs, JOBSTATUS_HELD);
     const int result = tellOfOthers(reply, "held");
+    tellWhatHelps(server, reply, [&](const KXJOB& job) { return howToKeepFromPrinting(server, job); });
     const auto goesOnUnheld = [](const KXJOB& job) { return goesOn(job) && job.status != JOBSTATUS_HELD; };
     if (!queueNamed(arguments[0])) tellOfOtherPages(server, jobs, reply, "held", "hold", "", goesOnUnheld);
     return result;
@@ -241,6 +318,8 @@ int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     const JOBIDLIST jobs = jobsNamed(server, arguments);
     const std::vector<PACKETITEM> reply = setStatus(server, jobs, JOBSTATUS_WAITING);
     const int result = tellOfOthers(reply, "released");
+    if (!queueNamed(arguments[0]))
+        tellWhatHelps(server, reply, [&](const KXJOB& job) { return howToPrintAgain(server, job); });
     const auto stands = [](const KXJOB& job) { return job.status == JOBSTATUS_HELD || job.status == JOBSTATUS_FAILED; };
     if (!queueNamed(arguments[0])) tellOfOtherPages(server, jobs, reply, "released", "release", "", stands);
     return result;
@@ -307,7 +386,8 @@ std::span<const CLIENTCOMMAND> jobCommands()
         {"preview", "NUMBER FILE.png", "saves a picture of what is printed", 2, 2, savePreview},
         {"cancel", "NUMBER...|QUEUE", "ends jobs", 1, any_number, cancelJobs,
          "    --document      ends all pages of the job's document, also those that are still to come\n"
-         "Each page is a job of its own. A queue's name means all its jobs: `bin/kxclient cancel done` tidies up."},
+         "Each page is a job of its own. A queue's name means all its jobs: `bin/kxclient cancel done` tidies up.\n"
+         "The server's copy of a file goes with its last job. What came by a hot folder may have no other."},
         {"hold", "NUMBER...|QUEUE", "keeps jobs where they are", 1, any_number, holdJobs,
          "A job that is being worked on isn't held. A page leaves the sheet that it shares with others, but pages for both\n"
          "sides of a sheet wait together."},
