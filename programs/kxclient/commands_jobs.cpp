@@ -285,21 +285,12 @@ std::string howToPrintAgain(SERVERCONNECTION& server, const KXJOB& job)
     const std::filesystem::path& root = KXGetVariables()->root;
     const std::string& file = receivedFile(job).path;
     if (!ended(job) || root.empty() || file.empty() || ::access((root / file).c_str(), R_OK) != 0) return {};
-    const std::pair<const char*, KXKEY_ELEMENT> options[] = {
-        {" --to ", job.pagesetup_key}, {" --media ", job.media_key}, {" --ticket ", job.jobticket_key}};
-    std::string command = "The server has a copy, with all pages of the document:\n    bin/kxclient print";
-    try {
-        for (const auto& [option, key] : options)
-            if (key.isSet())
-                command +=
-                    option +
-                    shellWord(
-                        server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.key = key})).name);
-    } catch (const SERVERERROR& error) {
-        if (!error.code) throw;
-        return {};  // a set-up is gone
-    }
-    return command + ' ' + shellWord(file);
+    const auto option = [&](const char* name, KXKEY_ELEMENT key) {
+        return key.isSet() ? name + shellWord(nameOfKey(server, key)) : "";
+    };
+    return "The server has a copy, with all pages of the document:\n    bin/kxclient print" +
+           option(" --to ", job.pagesetup_key) + option(" --media ", job.media_key) +
+           option(" --ticket ", job.jobticket_key) + ' ' + shellWord(file);
 }
 
 int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
