@@ -297,10 +297,12 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
         return json.toObject();
     };
     if (arguments.size() == 1u + named) {
-        const std::vector<SWITCHSTATE> switches = switchesOf(info.storage_class, fieldsOf(contentOf(server, info)));
+        const QJsonObject fields = fieldsOf(contentOf(server, info));
+        const std::vector<SWITCHSTATE> switches = switchesOf(info.storage_class, fields);
         if (switches.empty()) throw USAGEERROR("A FIELD=VALUE is needed");
         for (const SWITCHSTATE& each : switches)
             std::printf("%-20s %-6s (%s)\n", each.name.c_str(), each.value.c_str(), each.possible.c_str());
+        if (info.storage_class == TYPE_PAGESETUP) listMeasures(fields);
         return tellOfInputs(inputsOf(server, info));
     }
     const std::span assignments = std::span(arguments).subspan(1 + named);
@@ -334,7 +336,7 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
     for (std::size_t i = 0; i < after.size(); ++i)
         if (after[i].value != before[i].value && std::ranges::count(inputs.idle, after[i].name) == 0)
             std::printf("%s is now %s\n", after[i].name.c_str(), after[i].value.c_str());
-    tellWhatFieldsMean(info.storage_class, changed_fields, assignments);
+    tellWhatFieldsMean(info, changed_fields, assignments);
     tellOfOtherMedia(server, info);
     return tellOfInputs(inputs, port_before);
 }
@@ -544,7 +546,7 @@ std::span<const CLIENTCOMMAND> itemCommands()
          "    --all           also the fields that have their usual value"},
         {"set", "CLASS [NAME] FIELD=VALUE...", "changes fields of an item", 1, any_number, setFields,
          "A value is a text, a number, a length such as 60cm, another item's name or JSON. += and -= set and clear bits.\n"
-         "Inputs, nesting, rotation and the like have names; with no FIELD=VALUE they are listed.\n"
+         "Inputs, nesting, rotation and the like have names. With no FIELD=VALUE they are listed, with lengths and scales.\n"
          "    bin/kxclient set pagesetup SC-P9000\n"
          "    bin/kxclient set pagesetup SC-P9000 copies=2 rotation=90 raw_port=on tcp_port=9100\n"
          "    bin/kxclient set system render_slots=4 log_prints=on\n"

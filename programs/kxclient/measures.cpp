@@ -1,11 +1,13 @@
 #include "programs/kxclient/measures.h"
 
+#include "programs/kxclient/commands.h"
 #include "programs/kxclient/switches.h"
 
 #include <QJsonArray>
 #include <algorithm>
 #include <charconv>
 #include <cstdio>
+#include <functional>
 #include <iterator>
 #include <unistd.h>
 
@@ -30,8 +32,8 @@ constexpr struct {
 } measured[] = {
     {"image_x", length},
     {"image_y", length},
-    {"image_width", length, "image_height"},
-    {"image_height", length, "image_width"},
+    {"image_width", length},
+    {"image_height", length},
     {"crop_left", length},
     {"crop_top", length},
     {"crop_right", length},
@@ -83,6 +85,19 @@ std::string measureText(double value, const MEASURE& measure)
     return text;
 }
 
+using ISASSIGNED = std::function<bool(const std::string& field)>;
+
+void tellOfStretching(const DBASEFILEINFO& item, const QJsonObject& fields, const ISASSIGNED& isAssigned)
+{
+    const double width = fields["image_width"].toDouble(), height = fields["image_height"].toDouble();
+    if (!(width > 0 && height > 0) || (!isAssigned("image_width") && !isAssigned("image_height"))) return;
+    const char* const unwanted = isAssigned("image_width") ? "image_height" : "image_width";
+    std::fprintf(stderr,
+                 "Pages of another shape are stretched to %.7g x %.7g mm; `bin/kxclient set %s %s %s=0` keeps theirs\n",
+                 width * length.others[0].in_one, height * length.others[0].in_one,
+                 classWord(item.storage_class).c_str(), shellWord(item.name).c_str(), unwanted);
+}
+
 }  // namespace
 
 std::string exampleFor(const std::string& field)
@@ -109,11 +124,23 @@ QJsonValue withoutUnits(const QJsonValue& json)
     return fields;
 }
 
-void tellWhatFieldsMean(unsigned storage_class, const QJsonObject& fields, std::span<const std::string> assignments)
+void listMeasures(const QJsonObject& pagesetup)
+{
+    std::printf("%-20s %d\n", "copies", std::max(pagesetup["copies"].toInt(), 1));
+    for (const auto& row : measured) {
+        if (!pagesetup.contains(row.field)) continue;
+        const double value = pagesetup[row.field].toDouble();
+        const auto& unit = row.measure.others[0];
+        std::printf("%-20s %.7g%s\n", row.field, (&row.measure == &scale && value <= 0 ? 1 : value) * unit.in_one,
+                    unit.name);
+    }
+}
+
+void tellWhatFieldsMean(const DBASEFILEINFO& item, const QJsonObject& fields, std::span<const std::string> assignments)
 {
     if (!::isatty(STDERR_FILENO)) return;
     std::fflush(stdout);
-    const auto isAssigned = [&](const std::string& field) {
+    const ISASSIGNED isAssigned = [&](const std::string& field) {
         return std::ranges::any_of(assignments, [&](const std::string& each) { return each.starts_with(field + '='); });
     };
     for (const auto& row : measured) {
@@ -125,7 +152,12 @@ void tellWhatFieldsMean(unsigned storage_class, const QJsonObject& fields, std::
             std::fprintf(stderr, "%s is still %s, so pages are stretched\n", row.partner,
                          measureText(other, row.measure).c_str());
     }
-    for (const SWITCHSTATE& state : switchesOf(storage_class, fields))
+    tellOfStretching(item, fields, isAssigned);
+    if (isAssigned("intent") && !isAssigned("intent_rgb"))
+        std::fprintf(stderr,
+                     "intent is for CMYK colours; for RGB ones, such as photographs, intent_rgb counts. It is %d\n",
+                     fields["intent_rgb"].toInt());
+    for (const SWITCHSTATE& state : switchesOf(item.storage_class, fields))
         for (const auto& row : switched)
             if (state.name == row.name && state.value != row.value && isAssigned(row.field) &&
                 !fields[row.field].isNull() && fields[row.field] != QJsonValue(0))

@@ -5,10 +5,14 @@
 #include <span>
 #include <string>
 
+struct DBASEFILEINFO;
+
 // An item's fields, lengths such as "60cm" in inches, as they are stored.
 QJsonValue withoutUnits(const QJsonValue& json);
 std::string exampleFor(const std::string& field);  // what to type for one; empty for a field that just counts
 
 // Tells on a terminal what fields of an item, which were just assigned as "FIELD=VALUE", mean now, and which of them
 // have no effect. `fields` are all fields of the item.
-void tellWhatFieldsMean(unsigned storage_class, const QJsonObject& fields, std::span<const std::string> assignments);
+void tellWhatFieldsMean(const DBASEFILEINFO& item, const QJsonObject& fields, std::span<const std::string> assignments);
+
+void listMeasures(const QJsonObject& pagesetup);  // copies, lengths and scales, as they can be typed
