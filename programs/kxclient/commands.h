@@ -86,7 +86,8 @@ std::vector<DBASEFILEINFO> itemsOf(SERVERCONNECTION& server, unsigned storage_cl
 DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const std::string& name,
                        const std::string& where_else = {});
 
-struct INPUTSTATE {  // of a page set-up or a pool
+struct INPUTSTATE {           // of a page set-up or a pool
+    bool is_printer = false;  // for other computers
     unsigned raw_port = 0;
     std::string hot_folder;
     std::vector<std::string> idle;  // asked for, but their port is taken, or their folder isn't allowed

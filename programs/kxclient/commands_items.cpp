@@ -154,6 +154,7 @@ INPUTSTATE inputsOf(SERVERCONNECTION& server, const DBASEFILEINFO& info)
             state.warnings += "\n    " + plain(reason->text);
         if (const PATHENTRY* const folder = item.get<TYPE_PATHENTRY>()) state.hot_folder = folder->path;
     }
+    state.is_printer = published != 0;
     // The server has given the item a port by now, if it came without one.
     const QJsonObject fields = toJson(contentOf(server, info), {.all_fields = true}).toObject();
     for (const SWITCHSTATE& each : switchesOf(info.storage_class, fields))
@@ -393,6 +394,15 @@ std::vector<DBASEFILEINFO> namesakesOf(SERVERCONNECTION& server, const DBASEFILE
     return namesakes;
 }
 
+void tellOfNewAddress(std::string queue)
+{
+    if (!::isatty(STDERR_FILENO)) return;
+    std::fflush(stdout);
+    std::ranges::replace(queue, ' ', '_');
+    std::fprintf(stderr, "Other computers that print to it need its new address, which ends in /printers/%s\n",
+                 plain(queue).c_str());
+}
+
 int renameItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const std::string& name = arguments[2];
@@ -401,14 +411,17 @@ int renameItem(SERVERCONNECTION& server, ARGUMENTS arguments)
         std::ranges::copy(namesakesOf(server, items[0]), std::back_inserter(items));
     for (const DBASEFILEINFO& info : items) checkNameIsFree(server, info.storage_class, name);
     int result = 0;
+    bool is_printer = false;
     for (const DBASEFILEINFO& info : items | std::views::reverse) {  // the page set-up first: it may be refused
         server.ask(KXLP_RENAME_ITEM,
                    one<TYPE_DBREQUEST>({.storage_class = info.storage_class, .id = info.id, .name = name}));
         if (items.size() > 1)
             std::printf("Renamed %s %s\n", classWord(info.storage_class).c_str(), plain(info.name).c_str());
         const INPUTSTATE inputs = inputsOf(server, info);
+        is_printer |= inputs.is_printer;
         result |= tellOfInputs(inputs, inputs.raw_port);
     }
+    if (is_printer) tellOfNewAddress(name);
     return result;
 }
 
