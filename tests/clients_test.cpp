@@ -771,7 +771,7 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
         {"bin/kxclient set pagesetup SC-P9000 image_width=60", "image_width is now 60 inches, 1524 mm"},
         {"bin/kxclient set pagesetup SC-P9000 image_width=1524mm x_scale=150%",
          "image_width is now 60 inches, 1524 mm"},
-        {"bin/kxclient set pagesetup SC-P9000 image_height=20", "stretched to 1524 x 508 mm; `bin/kxclient set pag"},
+        {"bin/kxclient set pagesetup SC-P9000 image_height=20", "stretched to 1524 x 508 mm. To keep their shape: `bin"},
         {"bin/kxclient set pagesetup SC-P9000 image_width=9 image_height=9", "stretched to 228.6 x 228.6 mm"},
         {"bin/kxclient set pagesetup SC-P9000 intent=0", "for RGB ones, such as photographs, intent_rgb counts"},
         {"bin/kxclient set pagesetup SC-P9000 rotation_angle=20", "no effect without rotation=free"},

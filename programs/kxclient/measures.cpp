@@ -92,10 +92,11 @@ void tellOfStretching(const DBASEFILEINFO& item, const QJsonObject& fields, cons
     const double width = fields["image_width"].toDouble(), height = fields["image_height"].toDouble();
     if (!(width > 0 && height > 0) || (!isAssigned("image_width") && !isAssigned("image_height"))) return;
     const char* const unwanted = isAssigned("image_width") ? "image_height" : "image_width";
-    std::fprintf(stderr,
-                 "Pages of another shape are stretched to %.7g x %.7g mm; `bin/kxclient set %s %s %s=0` keeps theirs\n",
-                 width * length.others[0].in_one, height * length.others[0].in_one,
-                 classWord(item.storage_class).c_str(), shellWord(item.name).c_str(), unwanted);
+    std::fprintf(
+        stderr,
+        "Pages of another shape are stretched to %.7g x %.7g mm. To keep their shape: `bin/kxclient set %s %s %s=0`\n",
+        width * length.others[0].in_one, height * length.others[0].in_one, classWord(item.storage_class).c_str(),
+        shellWord(item.name).c_str(), unwanted);
 }
 
 }  // namespace
@@ -157,6 +158,8 @@ void tellWhatFieldsMean(const DBASEFILEINFO& item, const QJsonObject& fields, st
         std::fprintf(stderr,
                      "intent is for CMYK colours; for RGB ones, such as photographs, intent_rgb counts. It is %d\n",
                      fields["intent_rgb"].toInt());
+    if (std::ranges::count(assignments, "announce=on") > 0)
+        std::fputs("Printers are announced only while avahi-daemon runs on the server\n", stderr);
     for (const SWITCHSTATE& state : switchesOf(item.storage_class, fields))
         for (const auto& row : switched)
             if (state.name == row.name && state.value != row.value && isAssigned(row.field) &&
