@@ -689,6 +689,54 @@ TEST_F(SheetServer, eachPageStandsInEveryFrameOfATemplate)
     EXPECT_EQ(pictures(1, 12), TEXTS{sheet}) << "the page set-up's own ticket";
 }
 
+// Pages of 2 x 2 inches, with ink in the middle, in a bar from edge to edge, or everywhere.
+TEST_F(SheetServer, aTemplateThatCutsInkOffSaysSoOnceForEachSheet)
+{
+    const std::string half = R"({"width": 2, "height": 1})", narrow = R"({"width": 1, "height": 2})",
+                      small = R"({"width": 1, "height": 1})", bleed = R"({"width": 1.607, "height": 1.607})";
+    const std::string square = "36 36 72 72", across = "0 60 144 24", down = "60 0 24 144", all = "0 0 144 144";
+    const struct {
+        const char* what;
+        std::string ink, frames;
+        const char* warning;  // a part of it; null: there is none
+    } cases[] = {
+        {"blank edges", square, small, nullptr},
+        {"5 mm of bleed on each side", all, bleed, nullptr},
+        {"nothing is cut off where the ink is", across, half, nullptr},
+        {"left and right", across, narrow,
+         R"(51 x 51 mm only the middle is printed, 25 x 51 mm. To print all of it, )"
+         R"(give its frames "x_scale": 0.5, "y_scale": 0.5)"},
+        {"above and below", down, half, R"("x_scale": 0.5, "y_scale": 0.5)"},
+        {"only one of several frames", down, narrow + ',' + half + ',' + small, R"("x_scale": 0.5, "y_scale": 0.5)"},
+        {"many frames", all, small + ',' + small + ',' + small, R"("x_scale": 0.5, "y_scale": 0.5)"},
+        {"a scaled page", all, R"({"width": 1, "height": 1, "x_scale": 3, "y_scale": 3})",
+         R"("x_scale": 0.5, "y_scale": 0.5)"},
+    };
+    server.client("set pagesetup 'Nested photos' nesting=off");
+    server.client("switch Raw off");
+    for (const auto& c : cases) {
+        const std::string name = std::string("T") + std::to_string(&c - cases);
+        std::ofstream(server.root / "frames") << '[' << c.frames << ']';
+        std::ofstream(server.root / "ticket") << R"({"flags": 512, "draxel_template_key": ")" << name << "\"}";
+        server.client("add draxel-template " + name + ' ' + (server.root / "frames").string());
+        server.client("add ticket " + name + ' ' + (server.root / "ticket").string());
+        server.client("set ticket " + name + " template_only=on");
+        std::ofstream(server.root / (name + ".ps"))
+            << "%!PS\n<</PageSize [144 144]>> setpagedevice " << c.ink << " rectfill showpage\n";
+        server.client("print --no-wait --to 'Nested photos' --ticket " + name + ' ' +
+                      (server.root / (name + ".ps")).string());
+        ASSERT_TRUE(listed("print", name)) << c.what;
+        server.client("move --from Raw 'Nested photos'");  // which renders it anew
+        ASSERT_TRUE(listed("print", name)) << c.what;
+        const std::vector<KXJOB> sheets = jobsIn(server, QUEUE_PRINT);
+        ASSERT_EQ(sheets.size(), 1u);
+        ASSERT_EQ(sheets[0].log.size(), c.warning ? 1u : 0u) << c.what;
+        const std::string said = c.warning ? sheets[0].log[0].text : "";
+        EXPECT_NE(said.find(c.warning ? c.warning : ""), std::string::npos) << c.what << ": " << said;
+        server.client("cancel print");
+    }
+}
+
 // Between the frames a negative is clear, too. Yellow and black get no film, nor does the logo, which
 // templates leave out.
 TEST_F(SheetServer, filmsOfATemplateHaveTheDotCurveOfTheirPaper)

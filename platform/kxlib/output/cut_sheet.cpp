@@ -27,7 +27,6 @@ int SHEETEXTENT::startOf(unsigned pixels, double resolution) const
 
 bool SHEETEXTENT::cutsOff(int start, unsigned pixels, double resolution) const
 {
-    constexpr double usual_bleed = 2 * 5 / 25.4;  // both edges; what of it lies beyond the overhang isn't missed
     const double from = before + start / resolution, to = from + pixels / resolution;
     const double lost = std::max(0.0, -from) + std::max(0.0, to - length);
     return length > 0 && lost > (before < 0 ? usual_bleed : point);

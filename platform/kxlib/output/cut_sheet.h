@@ -5,6 +5,8 @@
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
 
+constexpr double usual_bleed = 2 * 5 / 25.4;  // inches, of both edges: nobody misses it where it is cut off
+
 // One direction of a sheet, in inches. A margin below 0 is an overhang.
 struct SHEETEXTENT {
     double length = 0;  // 0: nothing limits the page

@@ -1,10 +1,14 @@
+#include "kxlib/draw/line_source.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/cut_sheet.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/output/preprocess.h"
 #include "kxlib/raster/ovimg.h"
+#include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
+#include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/output/draxel.h"
 #include "programs/ovserver/output/sheets.h"
@@ -15,6 +19,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <ctime>
 #include <map>
 #include <set>
 
@@ -57,8 +62,10 @@ struct STRETCH {
         on_sheet = start + (size - covered) / 2;
         on_page = (page - count) / 2;
         frame_end = start + size;
+        cuts_off = page - count > (usual_bleed + 1 / 72.) * resolution;  // many sizes are rounded to a point
     }
     unsigned on_sheet, on_page, count, covered, frame_end;  // pixels
+    bool cuts_off;
 };
 
 // A frame with its page. The page's file is open only while the sheet's lines cross it.
@@ -69,7 +76,7 @@ public:
                  page.x_resolution, page.width),
           down(spanOf(frame, frames, &DRAXELFRAME::y, &DRAXELFRAME::height, &DRAXELFRAME::x, &DRAXELFRAME::width),
                page.y_resolution, page.height),
-          page_(page)
+          frame_(frame), page_(page)
     {
     }
 
@@ -79,7 +86,7 @@ public:
         if (!file_ && !open(line)) return -1;
         const unsigned row = y - down.on_sheet;
         const auto row_on_page = unsigned((2 * std::uint64_t{row} + 1) * down.count / (2 * down.covered));
-        if (OVIMG_ReadScanlineSB(*file_, *line_, down.on_page + row_on_page)) return -1;
+        if (lines_->read(*line_, down.on_page + row_on_page)) return -1;
         const std::size_t sample = line.bytes_per_sample();
         const unsigned twice = across.covered - across.count;  // pixels
         for (unsigned plane = 0; plane < line.channels; ++plane) {
@@ -91,10 +98,38 @@ public:
             }
         }
         if (row + 1 == down.covered) {
+            lines_.reset();
             file_.reset();
             line_.reset();
         }
         return 0;
+    }
+
+    // While it is painted, what the frame cuts off is looked at, too. Negative films are full where a page is blank.
+    void watch(bool is_negative_film)
+    {
+        is_watched_ = across.cuts_off || down.cuts_off;
+        is_negative_film_ = is_negative_film;
+    }
+    bool losesInk() const { return loses_ink_; }
+
+    bool shows(const RIPJOBPAGE& page) const { return &page_ == &page; }
+
+    // What is lost, and what to change in the template.
+    std::string describeLoss() const
+    {
+        const double width = page_.width / page_.x_resolution, height = page_.height / page_.y_resolution,
+                     shown_width = across.count / page_.x_resolution, shown_height = down.count / page_.y_resolution,
+                     fitting = std::min(shown_width / width, shown_height / height), mm = 25.4;
+        const bool lies_across = width <= frame_.height + usual_bleed && height <= frame_.width + usual_bleed;
+        const auto scaled = [fitting](double scale) { return (scale > 0 ? scale : 1) * fitting; };
+        char lost[200], help[100] = "\"rotation\": 5";
+        std::snprintf(lost, sizeof lost, "of %.0f x %.0f mm only the middle is printed, %.0f x %.0f mm", width * mm,
+                      height * mm, shown_width * mm, shown_height * mm);
+        if (!lies_across)
+            std::snprintf(help, sizeof help, "\"x_scale\": %.3g, \"y_scale\": %.3g", scaled(frame_.x_scale),
+                          scaled(frame_.y_scale));
+        return std::string(lost) + ". To print all of it, give its frames " + help + " (`bin/kxclient help change`)";
     }
 
     const STRETCH across, down;
@@ -104,7 +139,15 @@ private:
     {
         file_ = OVIMG_Open(page_.files[0].path);
         if (!file_) return false;
-        line_ = scanlinebufAlloc(OVIMG_Format(OVIMG_Header(*file_)));
+        SCANLINEBUF format = OVIMG_Format(OVIMG_Header(*file_));
+        line_ = scanlinebufAlloc(format);
+        if (is_negative_film_) format.fill = 255;
+        lines_ = readLines(format, page_.height,
+                           [this](SCANLINEBUF& to, unsigned line) { return OVIMG_ReadScanlineSB(*file_, to, line); });
+        if (is_watched_)
+            lines_ = watchEdges(std::move(lines_), across.cuts_off ? across.on_page : 0,
+                                down.cuts_off ? down.on_page : 0, across.cuts_off ? across.count : page_.width,
+                                down.cuts_off ? down.count : page_.height, loses_ink_);
         if (line_->width == page_.width && line_->channels == sheet.channels && line_->bits == sheet.bits &&
             sheet.bits >= 8)
             return true;
@@ -112,8 +155,11 @@ private:
         return false;
     }
 
+    const DRAXELFRAME frame_;
     const RIPJOBPAGE& page_;
+    bool is_watched_ = false, is_negative_film_ = false, loses_ink_ = false;
     std::unique_ptr<OVIMG> file_;
+    LINESOURCEPTR lines_;  // of the file
     std::unique_ptr<SCANLINEBUF> line_;
 };
 
@@ -144,7 +190,9 @@ public:
         header.width = page.width;
         header.height = page.height;
         header.tiled = true;
+        watchForLostInk();
         if (write(page.files[0].path, header, abort)) return -1;
+        warnOfLostInk(job);
         recountJobSize(job);
         // Drivers make thumbnails of it; the sheet is printed without one all the same.
         if (job.pagesetup && KXGeneratePreview(job, *job.pagesetup) != 0) job.imaged_preview.clear();
@@ -188,13 +236,44 @@ private:
         return false;
     }
 
+    bool hasNegativeFilms() const
+    {
+        const KXJOB& first = *sources[0];
+        return isDraxelScreenprintSJOB(first) && first.pagesetup && first.pagesetup->options1 & OPTION1_NEGATIVE;
+    }
+
+    // All frames have their page's middle, so the narrowest and the lowest one of each page lose what any of them does.
+    void watchForLostInk()
+    {
+        for (const auto& source : sources)
+            for (const auto direction : {&PLACEDPAGE::across, &PLACEDPAGE::down})
+                std::ranges::min_element(placed_, {}, [&](const PLACEDPAGE& placed) {
+                    return std::pair(!placed.shows(pageOf(*source)), (placed.*direction).count);
+                })->watch(hasNegativeFilms());
+    }
+
+    // Once for the sheet, which is imaged then: the warning stays when it is rendered anew.
+    void warnOfLostInk(KXJOB& job) const
+    {
+        const auto cut = std::ranges::find_if(placed_, &PLACEDPAGE::losesInk);
+        if (cut == placed_.end()) return;
+        const int id = KXDBFindIdFromKey(sources[0]->jobticket->draxel_template_key, TYPE_DRAXELFRAME);
+        const std::string text =
+            "The template " + nameOfItem(id) + " cuts off the page of job " + job.name + ": " + cut->describeLoss();
+        KXLOG(LOG_LEVEL_WARNING, "%s", text.c_str());
+        job.log.push_back({.module = "template",
+                           .text = text,
+                           .time = std::time(nullptr),
+                           .level = LOG_LEVEL_WARNING,
+                           .job_id = job.id,
+                           .queue = QUEUE_IMAGE});
+    }
+
     // A plate that no frame uses gets no film. In a negative it is full then, also between the frames.
     std::vector<unsigned> blankNegatives(unsigned plates) const
     {
-        const KXJOB& first = *sources[0];
         std::vector<unsigned> blank;
-        if (!isDraxelScreenprintSJOB(first) || !first.pagesetup || !(first.pagesetup->options1 & OPTION1_NEGATIVE))
-            return blank;
+        if (!hasNegativeFilms()) return blank;
         for (unsigned plate = 0; plate < plates; ++plate)
             if (std::ranges::all_of(sources, [plate](const auto& job) {
                     const auto page = OVIMG_Open(pageOf(*job).files[0].path);
