@@ -245,7 +245,7 @@ TEST_F(DropFolderPasses, waitForTheWriterWhomTheWatchHasSeen)
 TEST_F(DropFolderPasses, copyOnceWhatMustStay)
 {
     drop("album/one.pdf");
-    drop("album/two.pdf");
+    drop("album/two.pdf", "longer content");
     drop("card1.pdf");
     fs::last_write_time(folder / "card1.pdf",
                         std::chrono::floor<std::chrono::seconds>(fs::file_time_type::clock::now()));
@@ -263,11 +263,17 @@ TEST_F(DropFolderPasses, copyOnceWhatMustStay)
     EXPECT_EQ(takenAt(10s), "") << "a restart prints nothing twice";
     ::umount(folder.c_str());
 
+    fs::rename(folder / "album/one.pdf", folder / "third");
+    fs::rename(folder / "album/two.pdf", folder / "album/one.pdf");
+    fs::rename(folder / "third", folder / "album/two.pdf");
+    takenAt(11s);
+    EXPECT_EQ(takenAt(21s), "") << "they have only exchanged their names";
+
     fs::rename(folder / "album/one.pdf", folder / "one_old.pdf");
     drop("album/one.pdf", "corrected");
     fs::rename(folder / "card1.pdf", folder / "card2.pdf");
-    takenAt(20s);
-    EXPECT_EQ(takenAt(30s), "one;card2;") << "the older one has only got another name, card2 may be another card";
+    takenAt(22s);
+    EXPECT_EQ(takenAt(32s), "one;card2;") << "the older one has only got another name, card2 may be another card";
 
     drop("album/one.pdf", "changed");
     fs::remove(folder / "album/two.pdf");

@@ -196,10 +196,7 @@ bool FILETAKER::wasRenamed(const fs::path& folder, const fs::path& path, const s
                isGone(folder / former_name, file);
     });
     if (former == taken_.end()) return false;
-    const TAKEN file = former->second;
-    taken_.erase(former);
-    taken_[name] = file;
-    writeList();
+    std::swap(taken_[name], former->second);  // both files may have got the other's name
     return true;
 }
 
