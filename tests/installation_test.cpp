@@ -401,12 +401,13 @@ TEST(Installation, ofOlderSourcesIsThatOfTheNewOnesAfterAnUpdate)
     fs::copy(KX_SOURCE "/run", old);
     fs::rename(server.root, old / "installation");
     const std::string run = "already_built=yes preset=" + build.filename().string() + ' ' + KXShellWord(folder / "run");
-    const std::string updated = shell(run + " update " + KXShellWord(old / "installation")).output;
-    EXPECT_THAT(shell(run + " status").output, HasSubstr("The system is running")) << updated;
     fs::create_directory_symlink("installation/bin", old / "bin");  // as ./run makes it
-    EXPECT_THAT(shell(run + " update " + KXShellWord(old)).output, HasSubstr("There is none in"));
+    const std::string updated = shell(run + " update " + KXShellWord(old)).output;
+    EXPECT_THAT(shell(run + " status").output, HasSubstr("The system is running")) << updated;
     EXPECT_THAT(shell(run + " stop").output, HasSubstr("Stopping the server"));
     fs::rename(old / "installation", server.root);
+    EXPECT_THAT(shell(run).output, HasSubstr("which isn't there")) << "no empty server takes its place";
+    EXPECT_FALSE(fs::exists(old / "installation"));
     fs::remove_all(old);
     fs::remove_all(folder);
 }
