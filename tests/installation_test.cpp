@@ -425,6 +425,17 @@ TEST(Installation, isDownWhenItsKilledServerIsStillListed)
     fs::remove_all(folder);
 }
 
+TEST(Installation, leavesTheServerAloneOfWhichItIsACopy)
+{
+    INSTALLATION server;
+    const fs::path folder = scriptsBeside(server);
+    server.start();
+    fs::create_directory(folder / "installation");
+    fs::copy(server.root / "lock", folder / "installation/lock");
+    EXPECT_THAT(shell(KXShellWord(folder / "run") + " status").output, HasSubstr("isn't running"));
+    fs::remove_all(folder);
+}
+
 TEST(Installation, isLeftToTheManagerThatHasTakenItsServerOver)
 {
     INSTALLATION server;

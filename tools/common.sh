@@ -160,7 +160,9 @@ is_running() { [[ $1 =~ ^[0-9]+$ && $(cat "/proc/$1/task/"*/stat 2>/dev/null) ==
 server_process() {
     local id
     id=$(content lock/ovserver.lock)
-    is_running "$id" && [[ $(cat "/proc/$id/comm" 2>/dev/null) == ov* ]] && echo "$id" && return
+    # A copied installation also has the lock file, but that server works in the original.
+    is_running "$id" && [[ $(cat "/proc/$id/comm" 2>/dev/null) == ov* ]] &&
+        { [ ! -e "/proc/$id/cwd" ] || [ "/proc/$id/cwd" -ef . ]; } && echo "$id" && return
     # After "rm -rf installation/*" it goes on without its lock, and keeps the next one from its ports.
     for id in $(grep -ls '^ov' /proc/[0-9]*/comm | cut -d/ -f3); do
         [[ $(readlink "/proc/$id/exe") == "$PWD/bin/ov"*" (deleted)" ]] && echo "$id" && return
