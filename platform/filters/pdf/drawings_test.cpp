@@ -147,9 +147,12 @@ TEST_F(PdfFilter, drawsLayersAsTheyPrintAndFieldsAsTheyAreFilled)
                   {"<FEFF20AC>", "", true, "Helvetica/Encoding/WinAnsiEncoding"},
                   {"<FEFF00E4>", "", false, "Helvetica/Encoding/MacRomanEncoding", "BT 3 Tr /F 4 Tf <8A> Tj ET"},
                   {"<FEFF0031202F20AC>", "", true, "Helvetica", earlier},
-                  {"(5)/AA<<>>", "", true, "Helvetica", "BT 3 Tr /F 4 Tf (0.00) Tj ET"},
-                  {"(5)/AA<<>>", "", false, "Helvetica", "BT 3 Tr /F 4 Tf (5.00) Tj ET"},
-                  {"(5.7E-14)/AA<<>>", "", false, "Helvetica", "BT 3 Tr /F 4 Tf (0.00) Tj ET"}};
+                  {"(n)/AA<</C<<>>>>", "", true, "ZapfDingbats", earlier},
+                  {"(5)/AA<</F<<>>>>", "", true, "Helvetica", "BT 3 Tr /F 4 Tf (0.00) Tj ET"},
+                  {"(5)/AA<</F<<>>>>", "", false, "Helvetica", "BT 3 Tr /F 4 Tf (5.00) Tj ET"},
+                  {"(5.7E-14)/AA<</F<<>>>>", "", false, "Helvetica", "BT 3 Tr /F 4 Tf (0.00) Tj ET"},
+                  {"(0.4)/AA<</F<<>>>>", "", false, "Helvetica", "BT 3 Tr /F 4 Tf (0) Tj ET"},
+                  {"($0,50)/AA<</F<<>>>>", "", true, "Helvetica", "BT 3 Tr /F 4 Tf (0,00) Tj ET"}};
     unsigned number = 4000;
     for (const auto& field : fields) {
         const KXLOGJOB log(++number);

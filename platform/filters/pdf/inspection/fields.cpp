@@ -25,6 +25,14 @@ long long numberOf(QPDFObjectHandle field, const char* key)
     return number.isInteger() ? number.getIntValue() : 0;
 }
 
+// Whether a script gives the value another form. Others calculate it, or wait for the mouse.
+bool isFormatted(QPDFObjectHandle field)
+{
+    for (int depth = 0; field.isDictionary() && depth < DEEPEST; field = field.getKey("/Parent"), ++depth)
+        if (field.getKey("/AA").isDictionary() && field.getKey("/AA").hasKey("/F")) return true;
+    return false;
+}
+
 // A list may show other texts than the values that it gives to programs.
 std::string shownFor(const std::string& value, QPDFObjectHandle options)
 {
@@ -90,12 +98,15 @@ std::string commonSigns(std::string text)
     return text;
 }
 
-// A script may show 5 as 5.00, and a sum's rounding error, such as 5.7E-14, as 0.00, but not 5 as 0.00.
-bool showsAnother(const std::string& shown, const std::string& value, bool has_script)
+// A script may show 5 as 5.00, 0.4 as 0, and a sum's rounding error, such as 5.7E-14, as 0.00, but not 5 as 0.00.
+bool showsAnother(const std::string& shown, std::string value, bool is_formatted)
 {
-    if (!has_script) return commonSigns(shown) != commonSigns(value);
-    const bool is_zero = shown.find('0') != shown.npos && shown.find_first_of("123456789") == shown.npos;
-    return is_zero && std::abs(std::atof(value.c_str())) >= 0.01;
+    if (!is_formatted) return commonSigns(shown) != commonSigns(value);
+    if (shown.find_first_of("123456789") != shown.npos) return false;
+    const auto zeros = std::ranges::count(shown, '0');
+    value.erase(0, value.find_first_of("0123456789"));  // as in $5.00
+    std::ranges::replace(value, ',', '.');              // and 0,50
+    return zeros > 0 && std::abs(std::atof(value.c_str())) >= 0.5 * std::pow(10, 1 - zeros);
 }
 
 bool isEmbedded(QPDFObjectHandle font)
@@ -140,7 +151,7 @@ void tellEncoding(QPDFObjectHandle font)
 }
 
 // Whether the look is that of an empty field, or of another value, which can be told only in the same font.
-bool isOutdated(QPDFObjectHandle look, const std::optional<std::string>& value, bool has_script,
+bool isOutdated(QPDFObjectHandle look, const std::optional<std::string>& value, bool is_formatted,
                 const std::string& font_name, QPDFObjectHandle font)
 {
     if (!look.isStream()) return true;
@@ -151,7 +162,7 @@ bool isOutdated(QPDFObjectHandle look, const std::optional<std::string>& value, 
         return false;
     }
     return std::ranges::all_of(strings.all, [](unsigned char c) { return std::isspace(c); }) ||
-           (value && showsAnother(strings.all, *value, has_script) &&
+           (value && showsAnother(strings.all, *value, is_formatted) &&
             fontIn(look.getDict().getKey("/Resources"), font_name).unparseResolved() == font.unparseResolved());
 }
 
@@ -178,9 +189,8 @@ USES EMPTYFIELDS::annotation(QPDFObjectHandle annotation)
     QPDFObjectHandle font = fontOf(form_, look, font_name);
     const std::optional<std::string> value = encoded(text, font);
     const bool is_text = inherited(annotation, "/FT").isNameAndEquals("/Tx");
-    const bool is_one_line = is_text ? !(flags & several_lines) : (flags & folded_list) != 0,
-               has_script = !inherited(annotation, "/AA").isNull();
-    if (!isOutdated(look, is_one_line ? value : std::nullopt, has_script, font_name, font)) return 0;
+    const bool is_one_line = is_text ? !(flags & several_lines) : (flags & folded_list) != 0;
+    if (!isOutdated(look, is_one_line ? value : std::nullopt, isFormatted(annotation), font_name, font)) return 0;
     if (value) fields_.push_back({annotation, font, font_name, *value});
     else ++lost;
     return (flags & several_lines ? FIELD_OF_LINES : 0) |
