@@ -51,11 +51,18 @@ static bool hasInkOfItsOwn(const SCANLINEBUF& line, unsigned plate, std::size_t 
 
 // Marks stand at the edges of a page. What is on all plates between them is lettering in their colour, which looks
 // black, or one shape in several spot colours.
-static bool hasInkInTheMiddle(const SCANLINEBUF& line, unsigned plate, bool negative)
+static unsigned edgeWithMarks(unsigned pixels, double resolution)
 {
-    const std::size_t edge = line.bytes_per_plane_line() / 10;
+    constexpr double widest = 15 / 25.4;  // inches; layout programs take 10 mm
+    return std::min(pixels / 4, static_cast<unsigned>(widest * resolution));
+}
+
+static bool hasInkBetween(const SCANLINEBUF& line, unsigned plate, unsigned edge, bool negative)
+{
+    const std::size_t edge_bytes = std::size_t{edge} * line.bytes_per_sample();
     const std::uint8_t blank = negative ? 0xFF : 0;
-    return std::any_of(line.plane(plate) + edge, line.plane(plate + 1) - edge, [=](auto ink) { return ink != blank; });
+    return std::any_of(line.plane(plate) + edge_bytes, line.plane(plate + 1) - edge_bytes,
+                       [=](auto ink) { return ink != blank; });
 }
 
 // Register marks are solid on all plates. A plate that has nothing else is for an ink that isn't used. On a page
@@ -66,7 +73,9 @@ static std::vector<bool> platesWithMoreThanMarks(OVIMG& image, const std::vector
     const bool has_spots = std::ranges::any_of(colours, [](const auto& colour) { return colour.channel >= SEP_EXTRA; });
     const auto line = scanlinebufAlloc(OVIMG_Format(OVIMG_Header(image)));
     std::vector<bool> more(plates, line->channels < plates);
-    const unsigned height = OVIMG_Header(image).height, edge = height / 10;
+    const OVIMGHEADER& header = OVIMG_Header(image);
+    const unsigned height = header.height, edge_across = edgeWithMarks(header.width, header.x_resolution),
+                   edge_down = edgeWithMarks(height, header.y_resolution);
     for (unsigned y = 0; y < height; ++y) {
         std::vector<unsigned> open;
         for (unsigned plate = 0; plate < plates; ++plate) {
@@ -76,11 +85,11 @@ static std::vector<bool> platesWithMoreThanMarks(OVIMG& image, const std::vector
         }
         if (open.empty()) continue;
         if (OVIMG_ReadScanlineSB(image, *line, y) != 0) return std::vector<bool>(plates, true);
-        const bool is_at_edge = y < edge || y >= height - edge;
+        const bool is_at_edge = y < edge_down || y >= height - edge_down;
         for (const unsigned plate : open) {
             const bool is_black_or_spot = colours[plate].channel >= SEP_BLACK;
             more[plate] = hasInkOfItsOwn(*line, plate, plates, negative) ||
-                          (is_black_or_spot && !is_at_edge && hasInkInTheMiddle(*line, plate, negative));
+                          (is_black_or_spot && !is_at_edge && hasInkBetween(*line, plate, edge_across, negative));
         }
     }
     return more;

@@ -396,16 +396,17 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
     // Marks don't need the films of other inks. In CMYK they may be a deep black, and in the middle lettering.
     const struct {
         const char *page, *films;
-    } marked[] = {{"margins marks", "Magenta Yellow Black "},
-                  {"blank marks", "Black "},
-                  {"blank marks separations spot", "Unknown "},
-                  {"blank lettering separations spot", "Black Unknown "}};
+    } marked[] = {{"200 100 margins marks\n", "Magenta Yellow Black "},
+                  {"200 100 blank marks\n", "Black "},
+                  {"200 100 blank marks separations spot\n", "Unknown "},
+                  {"200 51 blank marks separations spot\n", "Unknown "},
+                  {"200 100 blank lettering separations spot\n", "Black Unknown "}};
     for (const unsigned look : {0u, unsigned(OPTION1_NEGATIVE)}) {
         plates.options1 = (plates.options1 & ~unsigned(OPTION1_NEGATIVE)) | look;
         KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], plates);
         for (const auto& c : marked) {
             const std::size_t before = jobs(QUEUE_RENDER).size();
-            ASSERT_EQ(image(document("marked", std::string("200 100 ") + c.page + "\n")), 0);
+            ASSERT_EQ(image(document("marked", c.page)), 0);
             KXJOB marks = *KXJobGetGenericQueue(QUEUE_RENDER).back();
             EXPECT_EQ(render(marks, abort), 0);
             const LIST all = jobs(QUEUE_RENDER);
