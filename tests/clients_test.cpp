@@ -730,10 +730,11 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 
-static std::string onTerminal(const INSTALLATION& server, const std::string& command)
+static std::string onTerminal(const INSTALLATION& server, const std::string& command,
+                              const std::string& keyboard = "true")
 {
     const std::string typed = "cd " + KXShellWord(server.root) + " && " + command;
-    return shell("SHELL=/bin/bash script -qec " + KXShellWord(typed) + " /dev/null").output;
+    return shell(keyboard + " | SHELL=/bin/bash script -qec " + KXShellWord(typed) + " /dev/null").output;
 }
 
 // What scripts needn't read.
@@ -771,8 +772,11 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
         {"bin/kxclient set pagesetup SC-P9000 image_width=60", "image_width is now 60 inches, 1524 mm"},
         {"bin/kxclient set pagesetup SC-P9000 image_width=1524mm x_scale=150%",
          "image_width is now 60 inches, 1524 mm"},
-        {"bin/kxclient set pagesetup SC-P9000 image_height=20", "stretched to 1524 x 508 mm. To keep their shape: `bin"},
+        {"bin/kxclient set pagesetup SC-P9000 image_height=20",
+         "stretched to 1524 x 508 mm. To keep their shape: `bin"},
         {"bin/kxclient set pagesetup SC-P9000 image_width=9 image_height=9", "stretched to 228.6 x 228.6 mm"},
+        {"bin/kxclient set media SC-P9000 output_profile=cmyk.icc && bin/kxclient set media SC-P9000 colourspace=0",
+         "`bin/kxclient set media 'SC-P9000' output_profile=`"},
         {"bin/kxclient set pagesetup SC-P9000 intent=0", "for RGB ones, such as photographs, intent_rgb counts"},
         {"bin/kxclient set pagesetup SC-P9000 rotation_angle=20", "no effect without rotation=free"},
         {"bin/kxclient settings media SC-P9000 'Platen gap=Large'", "SC-P9000 prints on another media set-up: Glossy"},
@@ -821,7 +825,8 @@ TEST(CommandLine, tellsOnATerminalWhatElseCanBeDoneWithAJob)
 
     ASSERT_TRUE(waitUntil([&] { return !jobWith("failed", "letter").empty(); })) << server.client("jobs");
     const std::string letter = jobWith("failed", "letter");
-    EXPECT_THAT(type("timeout --foreground -s INT 2 bin/kxclient cancel " + letter), HasSubstr("Ctrl-C"));
+    EXPECT_THAT(onTerminal(server, "timeout --foreground -s INT 2 bin/kxclient cancel " + letter, "sleep 3"),
+                HasSubstr("Ctrl-C"));
     EXPECT_EQ(jobWith("failed", "letter"), letter) << "its file may be the only one";
     EXPECT_EQ(server.client("cancel " + letter), "") << "a script doesn't think again";
     EXPECT_EQ(jobWith("failed", "letter"), "");

@@ -1,5 +1,6 @@
 #include "programs/kxclient/measures.h"
 
+#include "kxlib/colour/colourspace.h"
 #include "programs/kxclient/commands.h"
 #include "programs/kxclient/switches.h"
 
@@ -99,6 +100,19 @@ void tellOfStretching(const DBASEFILEINFO& item, const QJsonObject& fields, cons
         shellWord(item.name).c_str(), unwanted);
 }
 
+// Most jobs fail then. But films, and pages without colour management, don't go through the profile.
+void tellOfProfile(const DBASEFILEINFO& item, const QJsonObject& fields, const ISASSIGNED& isAssigned)
+{
+    const int colourspace = fields["colourspace"].toInt();
+    const std::string profile = fields["output_profile"].toString().toStdString();
+    if (!isAssigned("colourspace") || isAssigned("output_profile") || profile.empty()) return;
+    if (colourspace == CS_BLACK || colourspace == CS_GREY)
+        std::fprintf(stderr,
+                     "It still has the profile %s. If that isn't for black alone: `bin/kxclient set %s %s "
+                     "output_profile=`\n",
+                     plain(profile).c_str(), classWord(item.storage_class).c_str(), shellWord(item.name).c_str());
+}
+
 }  // namespace
 
 std::string exampleFor(const std::string& field)
@@ -158,6 +172,7 @@ void tellWhatFieldsMean(const DBASEFILEINFO& item, const QJsonObject& fields, st
         std::fprintf(stderr,
                      "intent is for CMYK colours; for RGB ones, such as photographs, intent_rgb counts. It is %d\n",
                      fields["intent_rgb"].toInt());
+    tellOfProfile(item, fields, isAssigned);
     if (std::ranges::count(assignments, "announce=on") > 0)
         std::fputs("Printers are announced only while avahi-daemon runs on the server\n", stderr);
     for (const SWITCHSTATE& state : switchesOf(item.storage_class, fields))

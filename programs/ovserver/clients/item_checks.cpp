@@ -45,13 +45,10 @@ void checkProfiles(const PACKETITEM& item, OBJECTIONS& objections)
             objections.push_back("There is no profile " + reference.file + " in lib/icc");
 }
 
-// Only some colour spaces have a known number of colours, whatever the driver's options say. A new set-up may not have
-// its own yet, which reads as black.
-void checkProfileFits(const MEDIASETUP& media, bool is_new, OBJECTIONS& objections)
+// Only these two have a known number of colours, whatever the driver's options say.
+void checkProfileFits(const MEDIASETUP& media, OBJECTIONS& objections)
 {
-    constexpr SERVER_COLOURSPACE known[] = {CS_RGB, CS_CMYK, CS_GREY, CS_BLACK};
-    if (media.output_profile.empty() || std::ranges::count(known, media.colourspace) == 0) return;
-    if (is_new && media.colourspace == CS_BLACK) return;
+    if (media.output_profile.empty() || (media.colourspace != CS_RGB && media.colourspace != CS_CMYK)) return;
     const unsigned colours = numChannelsICCProfile(media.output_profile),
                    wanted = NumberofBandsFromColourSpace(media.colourspace);
     if (colours != 0 && colours != wanted)
@@ -309,7 +306,7 @@ OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
     }
     if (const auto* const media = item.get<TYPE_MEDIASETUP>()) {
         checkProfiles(item, objections);
-        checkProfileFits(*media, id == 0, objections);
+        checkProfileFits(*media, objections);
         checkResolution(media->x_resolution, media->y_resolution, objections);
     }
     if (const auto* const destination = item.get<TYPE_DESTINATION>())

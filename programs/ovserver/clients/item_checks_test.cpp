@@ -36,21 +36,6 @@ TEST_F(ItemChecks, refuseProfilesOfOtherColoursThanTheirFieldIsFor)
     EXPECT_FALSE(areJobsPossible(PACKETITEM::make<TYPE_SYSTEMSETTINGS>({.match_profile = rgb})));
 }
 
-TEST_F(ItemChecks, refuseBlackAloneWhereTheProfileHasFourInks)
-{
-    const auto isPossible = [](const MEDIASETUP& media, int stored) {
-        return areJobsPossible(PACKETITEM::make<TYPE_MEDIASETUP>(media), stored);
-    };
-    MEDIASETUP media{.colourspace = CS_CMYK, .output_profile = "match/cmyk.icc"};
-    const int stored = KXPutNewDBFile<TYPE_MEDIASETUP>("Paper", media)->id;
-    media.colourspace = CS_BLACK;
-    EXPECT_FALSE(isPossible(media, stored));
-    EXPECT_TRUE(isPossible(media, 0)) << "a new one may not have its colour space yet";
-    KXPutDBFileUsingId<TYPE_MEDIASETUP>(stored, media);
-    media.supply_length = 1181;
-    EXPECT_TRUE(isPossible(media, stored)) << "what was stored earlier can be changed otherwise";
-}
-
 TEST_F(ItemChecks, refuseMasksTypedInOctalButKeepStoredOnes)
 {
     const USERACCOUNT anna{.uid = 1, .name = "anna", .mask = 700};
