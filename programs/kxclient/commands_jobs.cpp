@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <iterator>
 #include <map>
+#include <poll.h>
 #include <set>
 #include <unistd.h>
 
@@ -211,8 +212,8 @@ void tellWhatHelps(SERVERCONNECTION& server, const std::vector<PACKETITEM>& repl
 // finished ones are deleted, whoever does it on a terminal can think again. What may still cost paper ends at once.
 void letOnlyCopiesBeKept(SERVERCONNECTION& server, const JOBIDLIST& jobs, bool whole_documents)
 {
-    constexpr unsigned seconds = 5;
-    if (!::isatty(STDERR_FILENO)) return;
+    constexpr int seconds = 5;
+    if (!::isatty(STDERR_FILENO) || !::isatty(STDIN_FILENO)) return;
     for (const unsigned id : jobs.ids) {
         const std::optional<KXJOB> job = getJob(server, id);
         if (!job || !job->source.ends_with(" DropFolder") || isOnSheet(*job) || (whole_documents && ended(*job)))
@@ -223,9 +224,10 @@ void letOnlyCopiesBeKept(SERVERCONNECTION& server, const JOBIDLIST& jobs, bool w
         if (!unfinishedJobs(server, mayBeUrgent).empty()) return;
         std::fprintf(stderr,
                      "The server's copy of a file goes with its last job. %s came by a hot folder, so there may be no\n"
-                     "other than %s. Ctrl-C within %u seconds keeps all\n",
+                     "other than %s. Ctrl-C within %d seconds keeps all; Enter goes on\n",
                      plain(job->name).c_str(), plain(receivedFile(*job).path).c_str(), seconds);
-        ::sleep(seconds);
+        pollfd keyboard{STDIN_FILENO, POLLIN, 0};
+        ::poll(&keyboard, 1, seconds * 1000);
         return;
     }
 }
