@@ -42,9 +42,11 @@ OPTIONRESULT setPages(KXJOB& job, std::string_view value)
     const bool is_range = behind != end && *behind == '-';
     if (is_range) behind = std::from_chars(behind + 1, end, last).ptr;
     else last = first;
-    // Other files of a name get "(2)", "_v2" or " - Copy". Any other number behind a single page may be a page, too.
+    // Other files of a name get "(2)", "_v2", " copy 2" or a date. But "3 - 5" and "3 & 5" are several pages.
     const std::string_view rest(behind, end);
-    const bool names_more = !is_range && rest.find_first_of("0123456789") < rest.find_first_of("vV(");
+    const std::size_t number = rest.find_first_not_of(" ,-+&");
+    const bool names_more =
+        !is_range && number == rest.find_first_of("0123456789") && rest.find_first_of(",-+&") < number;
     if (names_more || rest.starts_with(',')) return NOT_UNDERSTOOD;
     if (first < 1 || last < first || last > 0xFFFF) return NOT_UNDERSTOOD;
     job.input_pages.front().page_number = first << 16 | last;

@@ -21,6 +21,8 @@ TEST(FilenameOptions, areReadFromTheName)
         {"poster#pages=3 (2)",           "poster",              1, false, 3 << 16 | 3,  0},
         {"poster#pages=3_v2",            "poster",              1, false, 3 << 16 | 3,  0},
         {"poster#pages=3 - Copy (2)",    "poster",              1, false, 3 << 16 | 3,  0},
+        {"poster#pages=3 Kopie 2",       "poster",              1, false, 3 << 16 | 3,  0},
+        {"poster#pages=3 2026-12-01",    "poster",              1, false, 3 << 16 | 3,  0},
         {"poster#pages=3 - 5",           "poster",              1, false, 0,            1},
         {"poster#pages=3-",              "poster",              1, false, 0,            1},
         {"poster#pages=2,5",             "poster",              1, false, 0,            1},
