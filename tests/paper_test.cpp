@@ -252,6 +252,44 @@ TEST_F(Paper, aPageIsTurnedOnlyWhereThatHelps)
     }
 }
 
+// A roll of 100 mm. What is too wide for it lies along it, if that helps and nobody has chosen otherwise.
+TEST_F(Paper, aRollTurnsWhatItWouldCutOff)
+{
+    const ADDEDPRINTER printer(server, "vez-adevi-va-r9000", {"cmyk", {}, "360"});
+    std::ofstream(server.root / "template") << R"([{"x": 0, "y": 0, "width": "180mm", "height": "60mm"}])";
+    const std::string from = " <'" + (server.root / "template").string() + "'";
+    server.client("add draxel-template Rows" + from);
+    std::ofstream(server.root / "template") << R"({"draxel_template_key": "Rows"})";
+    server.client("add ticket Rows" + from);
+    server.client("set ticket Rows template=on template_only=on");
+    const struct {
+        const char *roll, *setup;
+        double width, height;
+        bool turned;
+        std::string said = "";
+    } cases[] = {
+        {"0", "", 180, 60, false},
+        {"100mm", "", 180, 60, true},
+        {"100mm", "", 108, 60, false},
+        {"100mm", "", 180, 120, false, "reaches beyond the roll: of 180 x 120 mm only 100 x 120 mm are printed"},
+        {"100mm", "rotation=0", 180, 60, false, "Make it smaller, or turn it"},
+        {"100mm", "rotation=sheet jobticket_key=Rows", 180, 60, false, "reaches beyond the roll"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.width << " x " << c.height << " on " << c.roll << ", " << c.setup);
+        server.client("set media " + printer.name + " sheet_width=" + c.roll);
+        if (*c.setup) server.client("set pagesetup " + printer.name + ' ' + c.setup);
+        const PRINTOUT out = printer.printDocument(framed(c.width, c.height, 5));
+        ASSERT_EQ(out.files.size(), 1u) << out.messages;
+        EXPECT_EQ(out.messages.find("reaches beyond") != std::string::npos, !c.said.empty()) << out.messages;
+        EXPECT_NE(out.messages.find(c.said), std::string::npos) << out.messages;
+        const INKFRAME frame = frameOn(readEscp2Pages(out.files[0]).at(0));
+        const auto pixels = [](double length) { return MillimetresToInches(length - 11) * 360; };
+        EXPECT_NEAR(frame.right - frame.left, pixels(c.turned ? c.height : c.width), 2);
+        EXPECT_NEAR(frame.bottom - frame.top, pixels(c.turned ? c.width : c.height), 2);
+    }
+}
+
 TEST_F(Paper, aPageThatDoesNotSuitItsSheetSaysSo)
 {
     const std::string too_large = "reaches beyond the sheet", white_edges = "may get white edges";

@@ -4,7 +4,6 @@
 #include "kxlib/colour/spaces.h"
 #include "kxlib/draw/line_source.h"
 #include "kxlib/draw/logo.h"
-#include "kxlib/draw/picture_size.h"
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/scratch.h"
@@ -61,15 +60,16 @@ int placeOf(double inches, double resolution)
 }
 
 // Clockwise. On a sheet a lying page has its head at the left edge, where sheets are bound and punched.
-double quarterTurn(const CUTSHEET& sheet) { return sheet.isKnown() ? 270 : 90; }
+constexpr double TURNED_BY_SHEET = 270;
+double quarterTurn(const CUTSHEET& sheet) { return sheet.isKnown() ? TURNED_BY_SHEET : 90; }
 
-// Clockwise. A page without a rotation of its own lies as its sheet does. One that is turned as it fits also lies
-// upright on a roll.
+// Clockwise. A page without a rotation of its own lies as its sheet does, or as it fits on its roll. One that is turned
+// as it fits also lies upright on a roll.
 double turnOf(const PAGESETUP& pagesetup, const CUTSHEET& sheet, PICTURESIZE size)
 {
     const auto [width, height] = size;
     switch (rotationOf(pagesetup)) {
-    case ROTATION_NONE: return sheet.turns(width, height) ? quarterTurn(sheet) : 0;
+    case ROTATION_NONE: return sheet.turns(width, height) ? TURNED_BY_SHEET : 0;
     case ROTATION_90: return 90;
     case ROTATION_180: return 180;
     case ROTATION_270: return 270;
@@ -132,9 +132,11 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     PICTURESIZE size{lines->format.width / printed_x, lines->height / printed_y};
     const bool fills_turned = isTurnedToFill(pagesetup, size);
     size = sizeToFill(pagesetup, size);
-    const double turn = fills_turned ? quarterTurn(list.sheet) : turnOf(pagesetup, list.sheet, size);
-    const bool turns_itself = rotationOf(pagesetup) == ROTATION_NONE || rotationOf(pagesetup) == ROTATION_AUTO;
-    item.turned_by_sheet = turns_itself && list.sheet.isKnown() && turn != 0;
+    CUTSHEET sheet = list.sheet;
+    if (lines->format.bits < 8) sheet.roll_width = 0;  // a screened page can't be turned
+    const double turn = fills_turned ? quarterTurn(sheet) : turnOf(pagesetup, sheet, size);
+    const PAGEROTATION rotation = rotationOf(pagesetup);
+    item.turned_by_sheet = turn != 0 && (rotation == ROTATION_NONE || (rotation == ROTATION_AUTO && sheet.isKnown()));
     if (std::fmod(turn, 90) != 0) {  // needs pixels as wide as high
         const double square = std::max(list.x_resolution, list.y_resolution);
         lines = scaleLines(std::move(lines), std::max(1u, pixels(size.width, square)),
@@ -189,16 +191,26 @@ int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item, const DISPLAYITEM& page,
     return 0;
 }
 
-LOGOPART partOnPage(const DISPLAYLIST& list, const DISPLAYITEM& item)
+// The part of the item that lies on that width of the page.
+LOGOPART partOn(unsigned page_width, const DISPLAYLIST& list, const DISPLAYITEM& item)
 {
     const auto overlap = [](std::int64_t start, unsigned length, std::int64_t page_start, unsigned page_length) {
         const std::int64_t first = std::max(start, page_start),
                            end = std::min(start + length, page_start + page_length);
         return std::pair(std::uint32_t(first - start), std::uint32_t(std::max<std::int64_t>(end - first, 0)));
     };
-    const auto [x, width] = overlap(item.x, item.width, list.left, list.format.width);
+    const auto [x, width] = overlap(item.x, item.width, list.left, page_width);
     const auto [y, height] = overlap(item.y, item.height, list.top, list.height);
     return {x, y, width, height};
+}
+
+LOGOPART partOnPage(const DISPLAYLIST& list, const DISPLAYITEM& item) { return partOn(list.format.width, list, item); }
+
+// A page on a roll can be wider than that.
+LOGOPART partOnPaper(const DISPLAYLIST& list, const DISPLAYITEM& item)
+{
+    const unsigned roll = pixels(list.sheet.roll_width, list.x_resolution);
+    return partOn(roll ? std::min(roll, list.format.width) : list.format.width, list, item);
 }
 
 // What lies outside the page isn't made.
@@ -210,14 +222,15 @@ int chooseLogoPart(const DISPLAYLIST& list, const DISPLAYITEM& item)
 
 bool endsWithSheet(const DISPLAYLIST& list, const DISPLAYITEM& item)
 {
-    return list.sheet.across.cutsOff(item.x, item.width, list.x_resolution) ||
+    const double end = double(std::int64_t{item.x} + item.width - list.left) / list.x_resolution;
+    return list.sheet.isTooWideForRoll(end) || list.sheet.across.cutsOff(item.x, item.width, list.x_resolution) ||
            list.sheet.down.cutsOff(item.y, item.height, list.y_resolution);
 }
 
 void watchWhatIsCutOff(const DISPLAYLIST& list, const DISPLAYITEM& item)
 {
     if (!endsWithSheet(list, item) || list.spots == NEGATIVE_MADE) return;  // a negative's blank edges are all ink
-    const auto [x, y, width, height] = partOnPage(list, item);
+    const auto [x, y, width, height] = partOnPaper(list, item);
     if (!width || !height) return;
     DISPLAYSOURCE& source = *item.source;
     source.loses_ink = false;
@@ -355,4 +368,10 @@ int KXDisplayListReadScanline(DISPLAYLIST& list, SCANLINEBUF& to, unsigned line)
 bool KXDisplayListIsCutOff(const DISPLAYLIST& list, const DISPLAYITEM& item)
 {
     return endsWithSheet(list, item) && (!item.source || item.source->loses_ink);
+}
+
+PICTURESIZE KXDisplayListPrintedSize(const DISPLAYLIST& list, const DISPLAYITEM& item)
+{
+    const LOGOPART part = partOnPaper(list, item);
+    return {part.width / list.x_resolution, part.height / list.y_resolution};
 }

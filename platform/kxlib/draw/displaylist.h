@@ -5,6 +5,7 @@
 // One item at its own size is read straight into the output line.
 
 #include "kxlib/draw/page_planes.h"
+#include "kxlib/draw/picture_size.h"
 #include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/output/cut_sheet.h"
@@ -34,7 +35,7 @@ struct DISPLAYITEM {
     RIPJOBPAGE page;
     int x = 0, y = 0;
     unsigned width = 0, height = 0, separation_type = SEP_NONE;
-    bool turned_by_sheet = false;  // anticlockwise by a quarter, without being told to
+    bool turned_by_sheet = false;  // or by the roll: anticlockwise by a quarter, without being told to
     std::shared_ptr<DISPLAYSOURCE> source;
 };
 
@@ -42,7 +43,7 @@ struct DISPLAYLIST {
     SPOTHANDLING spots = SPOTS_PAINTED;
     double x_resolution = 0, y_resolution = 0;  // 0: those of the first item
     const ABORTFLAG* abort = nullptr;
-    CUTSHEET sheet;  // that the page ends with, and whose margins stay free
+    CUTSHEET sheet;  // that the page ends with, and whose margins stay free; or the roll, which changes no page's size
     std::vector<DISPLAYITEM> items;
 
     // Answers of Init: one line, alpha included, and what its planes are. The page begins at its corner or where an
@@ -57,8 +58,9 @@ struct DISPLAYLIST {
 // the profile: inks of CS_CMYKNCOLOUR, else null
 int KXDisplayListInit(DISPLAYLIST&, const PAPERPROFILE* colourspace_profile);
 int KXDisplayListReadScanline(DISPLAYLIST&, SCANLINEBUF& to, unsigned line);  // ordered; line or block
-// After the last line: the item reaches beyond the sheet, and not just with blank edges.
+// After the last line: the item reaches beyond the sheet or the roll, and not just with blank edges.
 bool KXDisplayListIsCutOff(const DISPLAYLIST&, const DISPLAYITEM&);
+PICTURESIZE KXDisplayListPrintedSize(const DISPLAYLIST&, const DISPLAYITEM&);  // of what lies on the sheet or the roll
 
 // Imaged-page files as pages: the job's imaged, nested or duplex page, else the file that it was received with.
 void* ovsepsInput_InputFilterOpen(KXJOB& job, PAGESETUP& pagesetup, INPUTFILTER* filter, InputFilterObject& object,

@@ -121,6 +121,7 @@ TEST(DisplayList, shapesAndPlacesAPage)
         CUTSHEET sheet = {};
     };
     const CUTSHEET upright{{0.2}, {0.3}}, lying{{0.3}, {0.2}}, with_margins{{0.6, 0.1, 0.1}, {0.4, 0.1, 0.1}};
+    const CUTSHEET roll{.roll_width = 2.5}, narrow_roll{.roll_width = 1};
     const CASE cases[] = {
         {"cropped", {"11 12"}, {0.1, 0.1, 0, 0}},
         {"cropped to nothing across", {"0 1 2"}, {0.2, 0, 0.1, 0.1}},
@@ -163,6 +164,11 @@ TEST(DisplayList, shapesAndPlacesAPage)
          0,
          10,
          upright},
+        {"3 x 2 inches on a roll", {"2 12", "1 11", "0 10"}, {}, 0, 10, 10, 0, 0, 0, 0, 0, 1, roll},
+        {"kept as it is there", {"0 1 2", "10 11 12"}, {}, rotation(ROTATION_0), 10, 10, 0, 0, 0, 0, 0, 1, roll},
+        {"upright there", {"10 0", "11 1", "12 2"}, {}, rotation(ROTATION_AUTO), 10, 10, 0, 0, 0, 0, 0, 1, roll},
+        {"moved beyond its edge", {"0 0 0 1"}, {0, 0, 1, 1}, 0, 10, 10, 2, 0, 0, 0, 0, 1, roll},
+        {"too wide both ways", {"0 1 2", "10 11 12"}, {}, 0, 10, 10, 0, 0, 0, 0, 0, 1, narrow_roll},
     };
     for (const CASE& c : cases) {
         DISPLAYLIST list{.x_resolution = c.resolution, .y_resolution = c.resolution};
@@ -254,6 +260,40 @@ TEST(DisplayList, tellsWhetherTheSheetCutsOffMoreThanWhite)
         ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
         EXPECT_EQ(linesOf(list).size(), 3u);
         EXPECT_EQ(KXDisplayListIsCutOff(list, list.items[0]), c.cut_off) << c.what;
+    }
+}
+
+// A page of 5 x 1 inches, with one dot, on a roll of 3 inches. It keeps its size.
+TEST(DisplayList, tellsWhetherInkLiesBesideTheRoll)
+{
+    PAGEFOLDER folder;
+    const struct {
+        const char* what;
+        unsigned dot;
+        double x;
+        bool cut_off;
+        double printed;
+    } cases[] = {{"on the roll", 2, 0, false, 3}, {"beside it", 3, 0, true, 3}, {"moved off it", 2, 1, true, 2}};
+    for (const auto& c : cases) {
+        auto file = OVIMG_Create(folder.path + "/dot.ovg", {.width = 5,
+                                                            .height = 1,
+                                                            .image_type = OVIMG_TYPE_CMYK,
+                                                            .x_resolution = 1,
+                                                            .y_resolution = 1,
+                                                            .colour_count = 4});
+        std::vector<std::uint8_t> line(5 * 4);
+        line[c.dot] = 200;
+        OVIMG_WriteScanline(*file, line.data(), 0);
+        ASSERT_EQ(OVIMG_Close(std::move(file)), 0);
+        DISPLAYLIST list{.x_resolution = 1, .y_resolution = 1, .sheet = {.roll_width = 3}};
+        DISPLAYITEM& page = list.items.emplace_back(pageItem(folder.path + "/dot.ovg"));
+        page.pagesetup.options1 = ROTATION_0 << 6;
+        page.pagesetup.image_x = c.x;
+        ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
+        EXPECT_EQ(list.format.width, 5 + c.x) << c.what;
+        linesOf(list);
+        EXPECT_EQ(KXDisplayListIsCutOff(list, page), c.cut_off) << c.what;
+        EXPECT_EQ(KXDisplayListPrintedSize(list, page).width, c.printed) << c.what;
     }
 }
 
@@ -596,16 +636,19 @@ TEST(DisplayList, putsALogoOnThePage)
     ASSERT_EQ(KXDisplayListInit(on_sheet, nullptr), 0);
     EXPECT_EQ(linesOf(on_sheet), (std::vector<std::string>{"1 2", "0 12"}));
 
-    // Turned by the sheet: 2 12 / 1 11 / 0 10, and the upper right corner of the page is the upper left one now.
-    DISPLAYLIST turned{.x_resolution = 1, .y_resolution = 1, .sheet = {{2}, {3}}, .items = list.items};
-    turned.items[1].pagesetup.logo->x = 2;
-    turned.items[1].pagesetup.logo->y = 0;
-    ASSERT_EQ(KXDisplayListInit(turned, nullptr), 0);
-    EXPECT_EQ(linesOf(turned), (std::vector<std::string>{"0 12", "1 11", "0 10"}));
-    turned.items[1].mirrored = true;  // its place counts from the other side of the page
-    turned.items[1].pagesetup.logo->x = 0;
-    ASSERT_EQ(KXDisplayListInit(turned, nullptr), 0);
-    EXPECT_EQ(linesOf(turned), (std::vector<std::string>{"0 12", "1 11", "0 10"}));
+    // Turned by the sheet or the roll: 2 12 / 1 11 / 0 10, and the upper right corner of the page is the upper left one
+    // now.
+    for (const CUTSHEET& sheet : {CUTSHEET{{2}, {3}}, CUTSHEET{.roll_width = 2}}) {
+        DISPLAYLIST turned{.x_resolution = 1, .y_resolution = 1, .sheet = sheet, .items = list.items};
+        turned.items[1].pagesetup.logo->x = 2;
+        turned.items[1].pagesetup.logo->y = 0;
+        ASSERT_EQ(KXDisplayListInit(turned, nullptr), 0);
+        EXPECT_EQ(linesOf(turned), (std::vector<std::string>{"0 12", "1 11", "0 10"}));
+        turned.items[1].mirrored = true;  // its place counts from the other side of the page
+        turned.items[1].pagesetup.logo->x = 0;
+        ASSERT_EQ(KXDisplayListInit(turned, nullptr), 0);
+        EXPECT_EQ(linesOf(turned), (std::vector<std::string>{"0 12", "1 11", "0 10"}));
+    }
 
     DISPLAYLIST alone{.x_resolution = 1, .y_resolution = 1};
     DISPLAYITEM& item = alone.items.emplace_back();

@@ -189,7 +189,7 @@ struct MEDIASETUP {
     SERVER_COLOURSPACE colourspace = CS_BLACK;
     KXKEYTO<TYPE_USERGUI> driver_options_key;
     std::optional<USERGUI> driver_custom_data;  // only in a copy attached to a job
-    double sheet_width = 0, sheet_height = 0;   // of nest sheets, when both are above 0
+    double sheet_width = 0, sheet_height = 0;   // of nest sheets, when both are above 0; the width alone: of the roll
     std::vector<CALCHECKCHART> calcheck_charts;
     std::vector<CALCHECKRESULTS> calcheck_results;  // the last of those charts
     // below 0 = borderless

@@ -51,8 +51,15 @@ bool isLying(double width, double height)
     return width > height + rounding;
 }
 
+bool CUTSHEET::isTooWideForRoll(double width) const
+{
+    constexpr double on_purpose = 10 / 25.4;  // both edges
+    return roll_width > 0 && width > roll_width + on_purpose;
+}
+
 bool CUTSHEET::turns(double width, double height) const
 {
+    if (roll_width > 0) return isTooWideForRoll(width) && !isTooWideForRoll(height);
     const auto fits = [](const SHEETEXTENT& extent, double size) {
         return size <= extent.length - extent.before - extent.after + point;
     };
@@ -70,6 +77,8 @@ CUTSHEET cutSheetOf(const KXJOB& job)
     CUTSHEET sheet{.across = {media.cut_sheet_width, media.hardware_margin_left, media.hardware_margin_right},
                    .down = {media.cut_sheet_height, media.hardware_margin_top, media.hardware_margin_bottom},
                    .shared = (job.flags & JOB_NEST) != 0};
+    const bool is_on_roll = !(media.cut_sheet_width > 0 || media.cut_sheet_height > 0);
+    if (is_on_roll && !(media.sheet_height > 0)) sheet.roll_width = std::max(media.sheet_width, 0.0);
     sheet.across.centred = sheet.down.centred = job.flags2 & JOB2_DUPLEX && !sheet.shared;
     if (media.flags & MEDIA_TURNS_BACKS && job.flags2 & JOB2_DUPLEX)
         for (SHEETEXTENT* const extent : {&sheet.across, &sheet.down}) {

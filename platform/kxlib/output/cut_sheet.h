@@ -33,15 +33,20 @@ struct SHEETEXTENT {
 
 struct CUTSHEET {
     SHEETEXTENT across, down;
-    bool shared = false;  // by several pages
+    bool shared = false;    // by several pages
+    double roll_width = 0;  // inches, where there is no sheet; it crops and moves nothing. 0: unknown
 
     bool isKnown() const { return across.length > 0 && down.length > 0; }
-    // The page lies across the sheet, so it is turned by a quarter. On a shared sheet it isn't, if it fits as it is.
+    // On a roll: more of the page is lost than where it is to reach the edges.
+    bool isTooWideForRoll(double width) const;
+    // The page lies across the sheet, so it is turned by a quarter. On a shared sheet it isn't, if it fits as it is. On
+    // a roll it is turned only where it is too wide and then isn't any more.
     bool turns(double width, double height) const;
 };
 
 // The page is wider than high, and not just because its size was rounded.
 bool isLying(double width, double height);
 
-// That of the job's page, as the driver has reported it with the job's media set-up; without lengths on a roll.
+// That of the job's page, as the driver has reported it with the job's media set-up; without lengths on a roll, whose
+// width the media set-up may name.
 CUTSHEET cutSheetOf(const KXJOB& job);

@@ -62,6 +62,45 @@ TEST(CutSheet, turnsAPageThatLiesOtherwise)
     EXPECT_TRUE(shared.turns(8, 5)) << "it would lose what lies in the margins";
 }
 
+TEST(CutSheet, aRollIsNamedByItsWidthAlone)
+{
+    const struct {
+        const char* what;
+        MEDIASETUP media;
+        double roll_width;
+    } cases[] = {
+        {"a roll", {.sheet_width = 24, .hardware_margin_left = 0.1}, 24},
+        {"of unknown width", {.hardware_margin_left = 0.1}, 0},
+        {"with sheets for nests", {.sheet_width = 24, .sheet_height = 36}, 0},
+        {"a cut sheet", {.sheet_width = 24, .cut_sheet_width = 8, .cut_sheet_height = 12}, 0},
+    };
+    for (const auto& c : cases) {
+        KXJOB job;
+        job.media = c.media;
+        const CUTSHEET sheet = cutSheetOf(job);
+        EXPECT_EQ(sheet.roll_width, c.roll_width) << c.what;
+        EXPECT_EQ(sheet.isKnown(), c.media.cut_sheet_width > 0) << c.what;
+    }
+}
+
+TEST(CutSheet, aRollTurnsOnlyWhatIsTooWideForIt)
+{
+    const struct {
+        const char* what;
+        double width, height;  // mm, on a roll of 610 mm
+        bool turned = false;
+    } cases[] = {
+        {"a lying banner", 1829, 610, true},  {"one that nearly fits when it is turned", 1829, 619, true},
+        {"a lying page that fits", 600, 300}, {"a little wider, to reach the edges", 619, 300},
+        {"too wide both ways", 1829, 700},    {"an upright page", 610, 1829},
+    };
+    for (const auto& c : cases)
+        for (const bool shared : {false, true}) {
+            const CUTSHEET roll{.shared = shared, .roll_width = 610 / 25.4};
+            EXPECT_EQ(roll.turns(c.width / 25.4, c.height / 25.4), c.turned) << c.what;
+        }
+}
+
 TEST(CutSheet, aLogoAvoidsTheMargins)
 {
     const SHEETEXTENT sheet{10, 0.25, 0.75}, borderless{10, -0.1, -0.1}, roll;

@@ -10,6 +10,7 @@
 #include "kxlib/raster/ovimg.h"
 #include "kxlib/store/settings.h"
 #include "kxlib/store/store.h"
+#include "kxlib/system/units.h"
 #include "shared/render/colour/check_chart.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
@@ -26,16 +27,20 @@ void warnOfSheet(const DISPLAYLIST& list)
 {
     const SHEETEXTENT &across = list.sheet.across, &down = list.sheet.down;
     const double x_dpi = list.x_resolution, y_dpi = list.y_resolution;
-    const auto printed = [](std::int64_t start, unsigned length, unsigned room) {
-        return std::max(0L, std::min<std::int64_t>(start + length, room) - std::max(0L, start));
-    };
-    for (const DISPLAYITEM& item : list.items)
-        if (KXDisplayListIsCutOff(list, item))
-            KXLOG(LOG_LEVEL_WARNING,
-                  "The %s of job %s reaches beyond the sheet: of %u x %u pixels only %ld x %ld are printed",
-                  item.kind == DISPLAYITEM::LOGO_PICTURE ? "logo" : "page", item.job.name.c_str(), item.width,
-                  item.height, printed(item.x, item.width, list.format.width),
-                  printed(item.y, item.height, list.height));
+    const auto mm = [](double inches) { return std::lround(InchesToMillimetres(inches)); };
+    for (const DISPLAYITEM& item : list.items) {
+        if (!KXDisplayListIsCutOff(list, item)) continue;
+        const bool is_logo = item.kind == DISPLAYITEM::LOGO_PICTURE;
+        const PICTURESIZE whole{item.width / x_dpi, item.height / y_dpi},
+            printed = KXDisplayListPrintedSize(list, item);
+        const bool fits_turned = !is_logo && list.sheet.turns(whole.width, whole.height);
+        KXLOG(LOG_LEVEL_WARNING,
+              "The %s of job %s reaches beyond the %s: of %ld x %ld mm only %ld x %ld mm are printed. "
+              "Make it smaller%s",
+              is_logo ? "logo" : "page", item.job.name.c_str(), list.sheet.roll_width > 0 ? "roll" : "sheet",
+              mm(whole.width), mm(whole.height), mm(printed.width), mm(printed.height),
+              fits_turned ? ", or turn it" : "");
+    }
     const DISPLAYITEM& page = list.items.front();
     if (across.lacksBleed(page.width, x_dpi) || down.lacksBleed(page.height, y_dpi))
         KXLOG(LOG_LEVEL_WARNING,
@@ -128,6 +133,8 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
     if (pagesetup.image_x != 0 || pagesetup.image_y != 0 || pagesetup.options2 & OPTION2_CALCHECK_CHART)
         list.sheet.across.centred = list.sheet.down.centred = false;
     DISPLAYITEM& item = addItem(list, job, pagesetup);
+    // A roll doesn't turn the sheet of a template.
+    if (list.sheet.roll_width > 0 && isDraxelNestedKXJOB(job)) setRotation(item.pagesetup, ROTATION_0);
     // What imaging has scaled already is not scaled again.
     item.pagesetup.x_scale = scaleOf(pagesetup).x / (page->x_scale > 0 ? page->x_scale : 1);
     item.pagesetup.y_scale = scaleOf(pagesetup).y / (page->y_scale > 0 ? page->y_scale : 1);
