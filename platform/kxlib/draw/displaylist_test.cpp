@@ -297,6 +297,31 @@ TEST(DisplayList, tellsWhetherInkLiesBesideTheRoll)
     }
 }
 
+TEST(DisplayList, keepsAScreenedPageAsItIsOnARoll)
+{
+    PAGEFOLDER folder;
+    const std::string path = folder.path + "/screened.ovg";
+    auto file = OVIMG_Create(path, {.width = 16,
+                                    .height = 1,
+                                    .image_type = OVIMG_TYPE_CMYK,
+                                    .x_resolution = 1,
+                                    .y_resolution = 1,
+                                    .bits = 1,
+                                    .plate_bits = {1, 1, 1, 1},
+                                    .plate_levels = {2, 2, 2, 2},
+                                    .colour_count = 4});
+    ASSERT_TRUE(file);
+    const std::uint8_t line[4 * 2] = {0, 1};  // a dot of cyan at the right edge
+    ASSERT_EQ(OVIMG_WriteScanline(*file, line, 0), 0);
+    ASSERT_EQ(OVIMG_Close(std::move(file)), 0);
+    DISPLAYLIST list{.x_resolution = 1, .y_resolution = 1, .sheet = {.roll_width = 8}};
+    list.items.push_back(pageItem(path));
+    ASSERT_EQ(KXDisplayListInit(list, nullptr), 0);
+    EXPECT_EQ(std::pair(list.format.width, list.height), std::pair(16u, 1u));
+    linesOf(list);
+    EXPECT_TRUE(KXDisplayListIsCutOff(list, list.items[0]));
+}
+
 TEST(DisplayList, isWhiteBesideAPageInLab)
 {
     PAGEFOLDER folder;
