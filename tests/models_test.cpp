@@ -261,8 +261,10 @@ TEST(Models, areRecognisedThoughTheirPapersAreKnown)
     server.start();
     EXPECT_THAT(ADDEDPRINTER(server, "Z6", {.address = printer.address}).said,
                 HasSubstr("is no HP DesignJet Z6 24in; it calls itself HP DesignJet Z9 24-in PostScript"));
-    EXPECT_TRUE(ADDEDPRINTER(server, "Z9", {.address = printer.address}).added());
-    EXPECT_THAT(ADDEDPRINTER(server, "Z9", {.address = wide.address}).said, HasSubstr(": HP DesignJet Z9 44in, "));
+    EXPECT_THAT(ADDEDPRINTER(server, "Z9", {.address = printer.address}).said,
+                testing::AllOf(HasSubstr(": HP DesignJet Z9 24in, "), HasSubstr("roll is taken to be 610 mm wide")));
+    EXPECT_THAT(ADDEDPRINTER(server, "Z9", {.address = wide.address}).said,
+                testing::AllOf(HasSubstr(": HP DesignJet Z9 44in, "), HasSubstr("roll is taken to be 1118 mm wide")));
 }
 
 // Whoever adds a printer that lists its papers itself hears why they don't come.

@@ -384,6 +384,35 @@ TEST_F(Printers, changesThatTheirPaperProfileDoesNotFitAreNotStored)
                 HasSubstr("paper_profile_key="));
 }
 
+// A page that is too wide for the roll is turned. So the roll is never narrower than the printer's, unless somebody
+// says so.
+TEST_F(Printers, theServerKnowsHowWideTheRollMayBe)
+{
+    const struct {
+        const char *command, *said, *media;
+        double width;
+    } cases[] = {
+        {"addprinter A SC-P7000", "610 mm wide", "A", 24},
+        {"addprinter B 'SC-T5400 24 inch'", "610 mm wide", "B", 24},
+        {"addprinter C WF-C869R", "Added C", "C", 0},
+        {"addprinter D 'Teckwin TS2513L'", "Added D", "D", 0},
+        {"addprinter E iPF6410SE", "Added E", "E", 24},
+        {"settings media E 'Printer Model=iPF8400SE'", "now 1118 mm", "E", 44},
+        {"set media E sheet_width=36in", "", "E", 36},
+        {"settings media E 'Printer Model=iPF8410SE'", "", "E", 36},
+        {"settings media E 'Printer Model=iPF6400SE'", "now 610 mm", "E", 24},
+        {"set media A driver_file_name=drv-epson-sc-p9500.so", "", "A", 0},
+    };
+    for (const auto& c : cases) {
+        EXPECT_THAT(server.client(c.command), HasSubstr(c.said)) << c.command;
+        const std::string shown = server.client(std::string("show --all media ") + c.media);
+        const std::string field = "\"sheet_width\": ";
+        const std::size_t at = shown.find(field);
+        ASSERT_NE(at, std::string::npos) << shown;
+        EXPECT_EQ(std::atof(shown.c_str() + at + field.size()), c.width) << c.command;
+    }
+}
+
 // Two papers may have the same options, pages would be cut to the former sheet, and earlier contents name the former
 // driver.
 TEST_F(Printers, aPaperForAnotherDriverKeepsNothingOfTheFormerOne)

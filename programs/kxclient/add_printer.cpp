@@ -199,6 +199,16 @@ public:
         return chosen.empty() ? driver_.info.file_name : chosen;
     }
 
+    // Inches; 0 if it takes none, or that isn't known. Of a model in several widths it is the widest one's: pages that
+    // are too wide are turned.
+    int widestRoll() const
+    {
+        const DRIVERMODEL* const chosen = findChosenModel(driver_.info, options_);
+        int widest = chosen ? chosen->widest_roll : driver_.model ? driver_.model->widest_roll : 0;
+        for (const DRIVERMODEL& other : driver_.other_widths) widest = std::max(widest, other.widest_roll);
+        return widest;
+    }
+
 private:
     bool exist() const { return driver_.info.flags & OUTPUTDRIVER_CUSTOM_DATA; }
     const USERGUIGADGET* option(int id) const { return KXUserGuiFindGadget(unsigned(id), &options_); }
@@ -316,6 +326,12 @@ public:
             std::printf("Its sheet size is %s, %.0f x %.0f mm; `bin/kxclient settings media %s` changes it\n",
                         options_.sheetSize().c_str(), InchesToMillimetres(result_.cut_sheet_width),
                         InchesToMillimetres(result_.cut_sheet_height), name);
+        if (result_.sheet_width > 0) {
+            const double width = InchesToMillimetres(result_.sheet_width), usual = 610, small = 297;
+            std::printf("Its roll is taken to be %.0f mm wide; if it is narrower: "
+                        "bin/kxclient set media %s sheet_width=%.0fmm\n",
+                        width, name, width > usual + 1 ? usual : small);
+        }
         if (options_.isInkSetGuessed())
             std::printf("Its inks are set to %s; if it has others: bin/kxclient settings media %s %s\n",
                         options_.inkSet().c_str(), name, options_.inkSets().c_str());
@@ -445,8 +461,15 @@ private:
         changeItem<TYPE_MEDIASETUP>(server_, media_.id, [&](MEDIASETUP& media) {
             media.x_resolution = outcome_.inks.x_resolution;
             media.y_resolution = outcome_.inks.y_resolution;
+            if (!(media.cut_sheet_width > 0)) media.sheet_width = rollWidth();
             result_ = media;
         });
+    }
+
+    int rollWidth() const  // inches; 0: unknown
+    {
+        if (const int typed = widthIn(plan_.wishes.model)) return typed;
+        return told_width_ ? told_width_ : options_.widestRoll();
     }
 
     // ---- the printer itself
@@ -490,6 +513,7 @@ private:
             if (const INTVALUE* const value = item.get<TYPE_INTVALUE>()) goes_on = value->value;
             if (const PRINTERSTATUS* const status = item.get<TYPE_PRINTERSTATUS>()) {
                 refuseOtherModel(status->model);
+                told_width_ = widthIn(status->model);
                 options_.noteCartridges(status->inks);
                 has_told_status_ = status->silent_since == 0 && *status != PRINTERSTATUS{.printer_id = printer_.id};
             }
@@ -528,6 +552,7 @@ private:
     MEDIASETUP result_;
     std::string hot_folder_;
     bool has_told_status_ = false;
+    int told_width_ = 0;       // by the printer, in inches
     std::string unreachable_;  // why; empty: it takes a connection
 };
 

@@ -138,14 +138,27 @@ bool isSameButForWidth(const std::string& a, const std::string& b)
     return withoutWidth(a) == withoutWidth(b);
 }
 
-std::string chosenModel(const OUTPUTDRIVERINFO& driver, const USERGUI& options)
+int widthIn(const std::string& name)
+{
+    const std::vector<std::string> words = wordsIn(tidied(name));
+    const auto width = std::ranges::find_if(words, isWidth);
+    return width == words.end() || width->size() > 5 ? 0 : std::stoi(*width);
+}
+
+const DRIVERMODEL* findChosenModel(const OUTPUTDRIVERINFO& driver, const USERGUI& options)
 {
     const auto option = std::ranges::find_if(options.gadgets, [&](const USERGUIGADGET& gadget) {
         return driver.model_option >= 0 && gadget.id == static_cast<unsigned>(driver.model_option);
     });
-    if (option == options.gadgets.end()) return driver.models.size() == 1 ? driver.models[0].name : "";
+    if (option == options.gadgets.end()) return driver.models.size() == 1 ? &driver.models[0] : nullptr;
     const auto model = std::ranges::find(driver.models, option->value, &DRIVERMODEL::choice);
-    return model == driver.models.end() ? "" : model->name;
+    return model == driver.models.end() ? nullptr : &*model;
+}
+
+std::string chosenModel(const OUTPUTDRIVERINFO& driver, const USERGUI& options)
+{
+    const DRIVERMODEL* const model = findChosenModel(driver, options);
+    return model ? model->name : "";
 }
 
 const DRIVERMODEL* otherModelThanChosen(const std::string& told, const OUTPUTDRIVERINFO& driver, const USERGUI& options,

@@ -22,8 +22,12 @@ std::vector<DRIVEROFMODEL> modelsNamed(const std::vector<OUTPUTDRIVERINFO>& driv
 // Whether they name one model, but for its width.
 bool isSameButForWidth(const std::string& a, const std::string& b);
 
-// The model that the options of a set-up choose; empty if that can't be told.
-std::string chosenModel(const OUTPUTDRIVERINFO& driver, const USERGUI& options);
+// The width in inches that a name tells, such as "DesignJet Z6 24in"; 0 if it tells none.
+int widthIn(const std::string& name);
+
+// The model that the options of a set-up choose; null if that can't be told.
+const DRIVERMODEL* findChosenModel(const OUTPUTDRIVERINFO& driver, const USERGUI& options);
+std::string chosenModel(const OUTPUTDRIVERINFO& driver, const USERGUI& options);  // its name
 
 // The model that a printer says it is, if a driver knows it and it differs from the set-up's by more than its width;
 // else null, as printers don't always call themselves by the name that stands on them.

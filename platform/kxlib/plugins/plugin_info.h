@@ -29,10 +29,11 @@ enum OUTPUTDRIVERFLAGS : unsigned {
     OUTPUTDRIVER_DOWNLOAD_EXTRAS = 0x400000,
     OUTPUTDRIVER_HARDWARE_MARGINS = 0x800000
 };
-struct DRIVERMODEL {   // a printer that a driver prints to
-    std::string name;  // as it stands on the machine, with the maker's: "HP DesignJet Z6 24in"
-    int choice = -1;   // of the option `model_option`; -1: the driver doesn't tell this printer from others
-    KX_FIELDS(DRIVERMODEL, name, choice)
+struct DRIVERMODEL {      // a printer that a driver prints to
+    std::string name;     // as it stands on the machine, with the maker's: "HP DesignJet Z6 24in"
+    int choice = -1;      // of the option `model_option`; -1: the driver doesn't tell this printer from others
+    int widest_roll = 0;  // that it takes, inches; 0: it takes none, or that isn't known
+    KX_FIELDS(DRIVERMODEL, name, choice, widest_roll)
 };
 struct OUTPUTDRIVERINFO {  // type 12
     std::string display_name;

@@ -11,7 +11,7 @@ struct PRINTERNAME {  // a row of a description
 };
 
 // The maker and his series stand before each name. Names without them are those of the option for the model, in its
-// order.
+// order. How wide the printers' rolls are is known by the whole names.
 std::vector<DRIVERMODEL> printersNamed(const std::string& series, std::span<const PRINTERNAME> printers);
 std::vector<DRIVERMODEL> printersOfOption(const std::string& series, std::span<const char* const> choices);
 

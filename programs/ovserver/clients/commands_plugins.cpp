@@ -5,6 +5,7 @@
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "kxlib/system/units.h"
 #include "kxlib/usergui/settings.h"
 #include "kxlib/usergui/texts.h"
 #include "programs/ovserver/clients/commands.h"
@@ -18,6 +19,7 @@
 #include "shared/render/hosts/printer_driver.h"
 
 #include <algorithm>
+#include <cmath>
 #include <condition_variable>
 #include <filesystem>
 #include <mutex>
@@ -166,12 +168,20 @@ REPLY putSettings(REQUEST& request)
         if (plugin.put(gui) != 0) return refused(KXLP_ERR_SETTINGS_REFUSED);
     }
     if (request.info->storage_class == TYPE_MEDIASETUP) storeHardwareMargins(request.db.id);
-    REPLY reply = asStored(KXOutputDriverGetCustomData(request.db.id), before);
+    const std::optional<USERGUI> now = KXOutputDriverGetCustomData(request.db.id);
+    if (former_media && before && now) storeRollOfNewModel(request.db.id, *before, *now);
+    REPLY reply = asStored(now, before);
     // Drivers choose the profile where the printer has one of its own.
     const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(request.db.id);
     if (media && former_media && media->output_profile != former_media->output_profile)
         reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(
             {.text = "output_profile is now " + (media->output_profile.empty() ? "empty" : media->output_profile)}));
+    if (media && former_media && media->sheet_width != former_media->sheet_width)
+        reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(
+            {.text =
+                 "sheet_width, the roll's, is now " +
+                 (media->sheet_width > 0 ? std::to_string(std::lround(InchesToMillimetres(media->sheet_width))) + " mm"
+                                         : std::string("unknown"))}));
     return reply;
 }
 

@@ -5,6 +5,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/pagesetup.h"
+#include "kxlib/plugins/model_names.h"
 #include "kxlib/plugins/output_driver.h"
 #include "kxlib/plugins/table.h"
 #include "kxlib/store/setups.h"
@@ -285,5 +286,18 @@ void storeHardwareMargins(int media_id)
     if (!media || loadHardwareMarginsIntoMedia(*media) != 0 || !(media->flags & MEDIA_MARGINS_CHANGED)) return;
     media->flags &= ~MEDIA_MARGINS_CHANGED;
     // Whoever has changed it meanwhile asks the driver, too.
+    KXPutDBFileIfUnchanged(media_id, PACKETITEM::make<TYPE_MEDIASETUP>(*media), version);
+}
+
+void storeRollOfNewModel(int media_id, const USERGUI& before, const USERGUI& now)
+{
+    const std::uint64_t version = KXGetDBFINFO(media_id).value_or(DBASEFILEINFO()).version;
+    auto media = KXGetDBFileUsingId<TYPE_MEDIASETUP>(media_id);
+    const OUTPUTDRIVERINFO* const driver = media ? kxdrivers.find(media->driver_file_name) : nullptr;
+    if (!driver || !(media->sheet_width > 0) || media->sheet_height > 0) return;  // unknown, or that of nest sheets
+    const DRIVERMODEL *const former = findChosenModel(*driver, before), *const chosen = findChosenModel(*driver, now);
+    if (!former || !chosen || former == chosen) return;
+    if (media->sheet_width != former->widest_roll && media->sheet_width <= chosen->widest_roll) return;
+    media->sheet_width = chosen->widest_roll;
     KXPutDBFileIfUnchanged(media_id, PACKETITEM::make<TYPE_MEDIASETUP>(*media), version);
 }

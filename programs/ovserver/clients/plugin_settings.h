@@ -46,3 +46,5 @@ void storeOptionsOfNewDriver(int media_id);
 // A colour space can rule out choices of the driver's options. Clients are told so, and the print files must agree.
 void storeOptionsOfNewColourspace(int media_id);
 void storeHardwareMargins(int media_id);  // asks the driver, and stores the media set-up when they have changed
+// With another model chosen, the roll is as wide as that one's widest, unless a narrower one was named that it takes.
+void storeRollOfNewModel(int media_id, const USERGUI& before, const USERGUI& now);

@@ -2,6 +2,7 @@
 
 #include "plugins/drivers/common/testing/driver_fixture.h"
 
+#include "kxlib/plugins/model_names.h"
 #include "kxlib/usergui/papers.h"
 
 #include <set>
@@ -60,6 +61,27 @@ TEST_F(EveryDriver, hasOptionsThatStayAsTheyAre)
         for (USERGUIGADGET& gadget : options->gadgets)
             gadget.flags &= ~GADGET_PRESET;  // what is stored counts as chosen
         EXPECT_EQ(ENTRY(driver, OutputDriverGetCustomData)(media->id), options);
+    }
+}
+
+// Pages that are too wide for the roll are turned.
+TEST_F(EveryDriver, knowsTheWidestRollOfItsModelsOrNone)
+{
+    const struct {
+        const char* model;
+        int inches;
+    } cases[] = {
+        {"SC-P600", 13},    {"SC-P6000", 24},  {"SC-P6500D", 24},      {"SC-P900", 17},        {"SC-P9070", 44},
+        {"SC-P8500DL", 44}, {"SC-P10000", 44}, {"SC-P20570", 64},      {"SC-T5400M", 36},      {"SC-F6400H", 44},
+        {"SC-F10000", 0},   {"iPF686", 24},    {"iPF8400SE", 44},      {"PRO-521", 24},        {"PRO-4600", 44},
+        {"PRO-566", 60},    {"PRO-1000", 0},   {"TM-5350", 36},        {"TZ-30000", 36},       {"Z6 24in", 24},
+        {"Z9 Pro", 64},     {"Z2600", 24},     {"Z6200", 60},          {"DesignJet T830", 36}, {"Latex 335", 64},
+        {"WF-C869R", 0},    {"OKI C941", 0},   {"Teckwin TS2513L", 0},
+    };
+    for (const auto& c : cases) {
+        const std::vector<DRIVEROFMODEL> found = modelsNamed(kxdrivers.infos, c.model);
+        EXPECT_FALSE(found.empty()) << c.model;
+        for (const DRIVEROFMODEL& each : found) EXPECT_EQ(each.model->widest_roll, c.inches) << each.model->name;
     }
 }
 
