@@ -779,6 +779,7 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
          "`bin/kxclient set media 'SC-P9000' output_profile=`"},
         {"bin/kxclient set pagesetup SC-P9000 intent=0", "for RGB ones, such as photographs, intent_rgb counts"},
         {"bin/kxclient set pagesetup SC-P9000 rotation_angle=20", "no effect without rotation=free"},
+        {"bin/kxclient set media SC-P9000 sheet_width=610mm", "The roll is taken to be 610 mm wide"},
         {"bin/kxclient settings media SC-P9000 'Platen gap=Large'", "SC-P9000 prints on another media set-up: Glossy"},
         {without + "tom\"))' | bin/kxclient change users ''", "Nothing has changed"},
         {"bin/kxclient print --test welcome.pdf & sleep 2; kill $!", "bin/kxclient cancel --document"},
@@ -789,6 +790,17 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
     };
     server.client("addprinter Baryta drv-cet-k2.so --resolution 498x300 127.0.0.1:1");
     for (const auto& c : cases) EXPECT_THAT(type(c.command), HasSubstr(c.says));
+    server.client("set media SC-P9000 sheet_width=0");
+    server.client("set pagesetup SC-P9000 image_width=0 image_height=0 x_scale=1");
+    std::ofstream(server.root / "label.ps")
+        << "%!PS\n<</PageSize[4000 72]>>setpagedevice [/Separation /CutContour /DeviceCMYK "
+           "{0 exch dup 0}] setcolorspace 1 setcolor 0 0 72 72 rectfill showpage\n";
+    EXPECT_THAT(type("true; bin/kxclient print --media SC-P9000 label.ps & "
+                     "for i in {1..100}; do bin/kxclient jobs print | grep -q label && break; sleep 0.2; done; "
+                     "sleep 2; kill $!"),
+                testing::AllOf(HasSubstr("label.ps gets 1411 mm wide"),
+                               HasSubstr("label.ps: The document's colour CutContour")))
+        << "while it can still be cancelled";
     EXPECT_THAT(type(without + "Tom\"))' | bin/kxclient change users ''"), Not(HasSubstr("Nothing")));
     EXPECT_EQ(server.client("set pagesetup SC-P9000 image_width=50"), "") << "a script reads it";
     EXPECT_EQ(server.client("switch Baryta on"), "");

@@ -3,6 +3,7 @@
 #include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
+#include "kxlib/log/log.h"
 #include "kxlib/raster/thumbnail.h"
 #include "kxlib/system/start.h"
 #include "kxlib/usergui/options.h"
@@ -181,34 +182,91 @@ private:
     std::set<unsigned> other_sheets_;            // sheets may hold pages of several documents
 };
 
-// The server doesn't know how wide the roll is. Most lying banners and telephones' photographs are wider, and cut off.
-// False: no page is known yet that may be.
-bool tellOfWidePage(const DOCUMENT& document)
+// For media set-ups that don't name the roll's width. Most lying banners and telephones' photographs are wider, and cut
+// off. False: no page is known yet that may be.
+bool tellOfWidePage(SERVERCONNECTION& server, const DOCUMENT& document)
 {
     constexpr double wide = 1000;  // mm
     for (const auto& [id, job] : document.jobs) {
         const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
         const double width = page && page->x_resolution > 0 ? page->width / page->x_resolution * 25.4 : 0;
-        if (width <= wide) continue;
+        const bool is_known = job.media && (job.media->sheet_width > 0 || job.media->cut_sheet_width > 0);
+        if (width <= wide || is_known) continue;
+        const KXKEY_ELEMENT key = job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key;
+        const std::vector<DBASEFILEINFO> papers = itemsOf(server, TYPE_MEDIASETUP);
+        const auto paper = std::ranges::find(papers, key, &DBASEFILEINFO::key);
+        if (paper == papers.end()) continue;
         std::fprintf(stderr,
-                     "%s gets %.0f mm wide, and a narrower roll cuts it off. docs/printing.md tells what to type:\n"
-                     "\"Wide pages along the roll\" turns it, \"Exactly 1,000 mm wide\" makes it smaller\n",
-                     document.file.c_str(), width);
+                     "%s gets %.0f mm wide, and a narrower roll cuts it off. Tell the server how wide the roll is, and "
+                     "it turns such pages:\nbin/kxclient set media %s sheet_width=610mm\n",
+                     document.file.c_str(), width, shellWord(paper->name).c_str());
         return true;
     }
     return false;
 }
 
+// At a terminal, what may make somebody cancel is told as soon as the page is drawn, and only once.
+class EARLYWARNINGS {
+public:
+    explicit EARLYWARNINGS(const std::vector<DOCUMENT>& documents) : documents_(documents) {}
+
+    // While the document is printed, later ones are drawn.
+    void tell(SERVERCONNECTION& server, const DOCUMENT& document)
+    {
+        tellOf(server, document);
+        if (!::isatty(STDOUT_FILENO)) return;
+        later_ = std::max(later_, std::size_t(&document - documents_.data()) + 1);
+        for (; later_ < documents_.size(); ++later_) {
+            DOCUMENT later = documents_[later_];  // its jobs aren't kept: there may be thousands of documents
+            const bool has_ended = later.update(server);
+            tellOf(server, later);
+            if (!has_ended && std::ranges::any_of(later.jobs, isToBeDrawn, &std::pair<const unsigned, KXJOB>::second))
+                break;
+        }
+        std::fflush(stdout);
+    }
+    bool haveTold(const DOCUMENT& document, const LOGMESSAGE& warning) const
+    {
+        return told_.contains(lineFor(document, warning));
+    }
+
+private:
+    static bool isToBeDrawn(const KXJOB& job)
+    {
+        constexpr KXQUEUE drawn[] = {QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT};
+        return goesOn(job) && std::ranges::count(drawn, job.queue) == 0;
+    }
+    static std::string lineFor(const DOCUMENT& document, const LOGMESSAGE& warning)
+    {
+        return document.file + ": " + plain(warning.text);
+    }
+    void tellOf(SERVERCONNECTION& server, const DOCUMENT& document)
+    {
+        told_of_width_ = told_of_width_ || tellOfWidePage(server, document);
+        if (!::isatty(STDOUT_FILENO)) return;
+        for (const auto& [id, job] : document.jobs)
+            for (const LOGMESSAGE& message : job.log) {
+                if (message.level < LOG_LEVEL_WARNING) continue;  // why a job has failed is told with its failure
+                const auto [line, is_new] = told_.insert(lineFor(document, message));
+                if (is_new) std::puts(line->c_str());
+            }
+    }
+
+    const std::vector<DOCUMENT>& documents_;
+    std::size_t later_ = 0;                          // the first one that isn't drawn yet
+    std::set<std::string> told_;                     // lines
+    bool told_of_width_ = !::isatty(STDERR_FILENO);  // once will do for many documents
+};
+
 // Says once where the document stands when none of its jobs has been worked on for a while: its printer is off, for
 // example. On a full disk a job is begun again and again; then it has said for a while what it waits for.
-void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document)
+void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document, EARLYWARNINGS& warnings)
 {
     using namespace std::chrono_literals;
     constexpr auto a_while = 5s;
     auto worked_on = std::chrono::steady_clock::now(), first_reason = worked_on.max();
-    static bool told_of_width = !::isatty(STDERR_FILENO);  // once will do for many documents
     for (bool told = false; !document.update(server);) {
-        told_of_width = told_of_width || tellOfWidePage(document);
+        warnings.tell(server, document);
         const auto now = std::chrono::steady_clock::now();
         for (const auto& [id, job] : document.jobs) {
             if (!goesOn(job)) continue;
@@ -239,12 +297,12 @@ void connectAfterRestart(SERVERCONNECTION& server)
 }
 
 // A restart of the server ends the connection, not the document.
-void waitForEndAcrossRestarts(SERVERCONNECTION& server, DOCUMENT& document)
+void waitForEndAcrossRestarts(SERVERCONNECTION& server, DOCUMENT& document, EARLYWARNINGS& warnings)
 {
     for (bool lost = false;;) {
         try {
             if (lost) connectAfterRestart(server);
-            return waitForEnd(server, document);
+            return waitForEnd(server, document, warnings);
         } catch (const CONNECTIONLOST&) {
             if (!lost)
                 std::fprintf(stderr, "%s: the server has stopped; waiting for its next start\n", document.file.c_str());
@@ -418,13 +476,15 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (wait && !documents.empty() && ::isatty(STDERR_FILENO))
         std::fprintf(stderr, "Ctrl-C ends only this command; `bin/kxclient cancel --document %s` ends the print\n",
                      documents.size() == 1 ? std::to_string(documents[0].jobs.begin()->first).c_str() : "NUMBER");
+    EARLYWARNINGS warnings(documents);
     for (DOCUMENT& document : documents) {
         if (!wait) break;
-        waitForEndAcrossRestarts(server, document);
+        waitForEndAcrossRestarts(server, document, warnings);
         for (const auto& [id, job] : document.jobs) {
             if (document.wasReplaced(job)) continue;
             printed = report(server, document.file, job, document.lost.contains(id)) && printed;
-            for (const LOGMESSAGE& message : job.log) std::printf("    %s\n", plain(message.text).c_str());
+            for (const LOGMESSAGE& message : job.log)
+                if (!warnings.haveTold(document, message)) std::printf("    %s\n", plain(message.text).c_str());
         }
         document.jobs.clear();  // there may be thousands of documents
     }

@@ -113,6 +113,19 @@ void tellOfProfile(const DBASEFILEINFO& item, const QJsonObject& fields, const I
                      plain(profile).c_str(), classWord(item.storage_class).c_str(), shellWord(item.name).c_str());
 }
 
+// The width of a media set-up's sheet is the roll's without the height.
+void tellOfSheet(const QJsonObject& fields, const ISASSIGNED& isAssigned)
+{
+    if (!isAssigned("sheet_width") && !isAssigned("sheet_height")) return;
+    const double width = fields["sheet_width"].toDouble() * 25.4, height = fields["sheet_height"].toDouble() * 25.4;
+    const bool is_on_roll = !(fields["cut_sheet_width"].toDouble() > 0);
+    if (width > 0 && height > 0)
+        std::fprintf(stderr, "Pages that share a sheet get one of %.0f x %.0f mm, and the roll's width isn't known\n",
+                     width, height);
+    else if (width > 0 && is_on_roll)
+        std::fprintf(stderr, "The roll is taken to be %.0f mm wide: a wider page is turned if it fits then\n", width);
+}
+
 }  // namespace
 
 std::string exampleFor(const std::string& field)
@@ -173,6 +186,7 @@ void tellWhatFieldsMean(const DBASEFILEINFO& item, const QJsonObject& fields, st
                      "intent is for CMYK colours; for RGB ones, such as photographs, intent_rgb counts. It is %d\n",
                      fields["intent_rgb"].toInt());
     tellOfProfile(item, fields, isAssigned);
+    tellOfSheet(fields, isAssigned);
     if (std::ranges::count(assignments, "announce=on") > 0)
         std::fputs("Printers are announced only while avahi-daemon runs on the server\n", stderr);
     for (const SWITCHSTATE& state : switchesOf(item.storage_class, fields))
