@@ -97,8 +97,8 @@ void forgetSheet(MEDIASETUP& media)
 // The roll is that of the former printer, unless the new driver is another one for the same models.
 void forgetRoll(MEDIASETUP& media, const MEDIASETUP& before)
 {
-    const OUTPUTDRIVERINFO *const driver = kxdrivers.find(media.driver_file_name), *const former = kxdrivers.find(
-                                                                                       before.driver_file_name);
+    const OUTPUTDRIVERINFO* const driver = kxdrivers.find(media.driver_file_name);
+    const OUTPUTDRIVERINFO* const former = kxdrivers.find(before.driver_file_name);
     const bool is_named_anew = media.sheet_width != before.sheet_width || media.sheet_height > 0;
     if (is_named_anew || !driver || !former) return;
     const auto& models = former->models;

@@ -178,10 +178,9 @@ REPLY putSettings(REQUEST& request)
             {.text = "output_profile is now " + (media->output_profile.empty() ? "empty" : media->output_profile)}));
     if (media && former_media && media->sheet_width != former_media->sheet_width)
         reply.items.push_back(PACKETITEM::make<TYPE_LOGMESSAGE>(
-            {.text =
-                 "sheet_width, the roll's, is now " +
-                 (media->sheet_width > 0 ? std::to_string(std::lround(InchesToMillimetres(media->sheet_width))) + " mm"
-                                         : std::string("unknown"))}));
+            {.text = "sheet_width is now " + std::to_string(std::lround(InchesToMillimetres(media->sheet_width))) +
+                     (media->sheet_width > 0 ? " mm, as wide as this model's widest roll"
+                                             : ", since this model's widest roll isn't known")}));
     return reply;
 }
 
