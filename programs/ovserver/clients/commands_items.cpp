@@ -8,7 +8,6 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/driverobject.h"
 #include "kxlib/output/pagesetup.h"
-#include "kxlib/plugins/table.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/text.h"
 #include "programs/ovserver/clients/broadcast.h"
@@ -94,19 +93,6 @@ void forgetSheet(MEDIASETUP& media)
     media.cut_sheet_width = media.cut_sheet_height = 0;
 }
 
-// The roll is that of the former printer, unless the new driver is another one for the same models.
-void forgetRoll(MEDIASETUP& media, const MEDIASETUP& before)
-{
-    const OUTPUTDRIVERINFO* const driver = kxdrivers.find(media.driver_file_name);
-    const OUTPUTDRIVERINFO* const former = kxdrivers.find(before.driver_file_name);
-    const bool is_named_anew = media.sheet_width != before.sheet_width || media.sheet_height > 0;
-    if (is_named_anew || !driver || !former) return;
-    const auto& models = former->models;
-    if (std::ranges::find_first_of(driver->models, models, {}, &DRIVERMODEL::name, &DRIVERMODEL::name) ==
-        driver->models.end())
-        media.sheet_width = 0;
-}
-
 // A driver takes dots, or screens by itself. With the other kind's method every job would fail.
 void chooseScreening(MEDIASETUP& media)
 {
@@ -127,7 +113,8 @@ void beforeStoring(PACKETITEM& item, int id)
     const auto before = media ? KXPeekDBFile<TYPE_MEDIASETUP>(id) : nullptr;
     if (!before || media->driver_file_name == before->driver_file_name) return;
     forgetSheet(*media);
-    forgetRoll(*media, *before);
+    const bool is_former_roll = media->sheet_width == before->sheet_width && !(media->sheet_height > 0);
+    if (is_former_roll) media->sheet_width = 0;  // the new driver's printer may take a wider one
     chooseScreening(*media);
 }
 
