@@ -19,6 +19,7 @@
 #include "shared/render/stages/stages.h"
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 
 namespace {
