@@ -790,15 +790,15 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
     };
     server.client("addprinter Baryta drv-cet-k2.so --resolution 498x300 127.0.0.1:1");
     for (const auto& c : cases) EXPECT_THAT(type(c.command), HasSubstr(c.says));
-    server.client("set media SC-P9000 sheet_width=0");
+    server.client("set media 'Glossy paper, 720 dpi' sheet_width=0");
     server.client("set pagesetup SC-P9000 image_width=0 image_height=0 x_scale=1");
     std::ofstream(server.root / "label.ps")
         << "%!PS\n<</PageSize[4000 72]>>setpagedevice [/Separation /CutContour /DeviceCMYK "
            "{0 exch dup 0}] setcolorspace 1 setcolor 0 0 72 72 rectfill showpage\n";
-    EXPECT_THAT(type("true; bin/kxclient print --media SC-P9000 label.ps & "
+    EXPECT_THAT(type("true; bin/kxclient print label.ps & "
                      "for i in {1..100}; do bin/kxclient jobs print | grep -q label && break; sleep 0.2; done; "
                      "sleep 2; kill $!"),
-                testing::AllOf(HasSubstr("label.ps gets 1411 mm wide"),
+                testing::AllOf(HasSubstr("label.ps gets 1411 mm wide"), HasSubstr("bin/kxclient move"),
                                HasSubstr("label.ps: The document's colour CutContour")))
         << "while it can still be cancelled";
     EXPECT_THAT(type(without + "Tom\"))' | bin/kxclient change users ''"), Not(HasSubstr("Nothing")));

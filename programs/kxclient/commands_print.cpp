@@ -200,6 +200,10 @@ bool tellOfWidePage(SERVERCONNECTION& server, const DOCUMENT& document)
                      "%s gets %.0f mm wide, and a narrower roll cuts it off. Tell the server how wide the roll is, and "
                      "it turns such pages:\nbin/kxclient set media %s sheet_width=610mm\n",
                      document.file.c_str(), width, shellWord(paper->name).c_str());
+        // Moved, it would lose a paper or ticket of its own.
+        if (!job.media_key.isSet() && !job.jobticket_key.isSet())
+            std::fprintf(stderr, "To turn this page, too, while it waits for its printer:\nbin/kxclient move %u %s\n",
+                         id, shellWord(nameOfKey(server, job.pagesetup_key)).c_str());
         return true;
     }
     return false;
