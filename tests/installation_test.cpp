@@ -304,6 +304,26 @@ TEST(Installation, ofAnotherUserPrintsAllFilesOfALoopUntilCtrlC)
     fs::remove_all(folder);
 }
 
+TEST(Installation, thatIsSecureNamesTheCommandThatPrintsAfterALogin)
+{
+    INSTALLATION server;
+    const fs::path folder = scriptsBeside(server), build = fs::path(KX_TREE).parent_path();
+    fs::create_directory_symlink(build, folder / "build" / build.filename());
+    fs::create_directory_symlink(server.root, folder / "installation");
+    std::ofstream(folder / "first.ps") << "%!PS\nshowpage\n";
+    server.start();
+    shell("cd " + KXShellWord(server.root) +
+          " && printf 'secret\\nsecret\\n' | bin/kxclient adduser Anna --superuser && bin/kxclient secure on");
+    const std::string log_in =
+        " ./run first.ps --to SC-P9000 | sed -n 's/NAME print/Anna print/p' >command; sh ./command";
+    EXPECT_THAT(shell("cd " + KXShellWord(folder) + " && export KXCLIENT_PASSWORD=secret already_built=yes preset=" +
+                      build.filename().string() + "; timeout 300" + log_in)
+                    .output,
+                HasSubstr("first is printed"));
+    endUpdated(server);
+    fs::remove_all(folder);
+}
+
 TEST(Installation, isBuiltAsTheUserWhoHasTheSourcesAlsoByRoot)
 {
     if (::geteuid() != 0) GTEST_SKIP() << "only root can do what that user may not";
