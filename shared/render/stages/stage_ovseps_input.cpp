@@ -40,7 +40,9 @@ void warnOfSheet(const DISPLAYLIST& list)
               "Make it smaller%s",
               is_logo ? "logo" : "page", item.job.name.c_str(), list.sheet.roll_width > 0 ? "roll" : "sheet",
               mm(whole.width), mm(whole.height), mm(printed.width), mm(printed.height),
-              fits_turned ? ", or turn it" : "");
+              is_logo       ? ""
+              : fits_turned ? ", or turn it"
+                            : ", or print it in strips");
     }
     const DISPLAYITEM& page = list.items.front();
     if (across.lacksBleed(page.width, x_dpi) || down.lacksBleed(page.height, y_dpi))
