@@ -366,7 +366,8 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "    --no-wait       ends as soon as the files are handed over\n"
          "    --test          FILE is one of the server's test prints; without one they are listed",
          nullptr,
-         "Size, rotation and the like belong to a page set-up. This copies the ready-made one, and prints 600 mm wide:\n"
+         "Size, rotation and the like belong to a page set-up. This prints 600 mm wide, but into a folder: for your own\n"
+         "printer, write the name that you gave it in place of SC-P9000.\n"
          "    bin/kxclient copy pagesetup SC-P9000 Wide\n"
          "    bin/kxclient set pagesetup Wide image_width=600mm\n"
          "    bin/kxclient print --to Wide poster.pdf\n"
