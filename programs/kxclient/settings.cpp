@@ -214,6 +214,26 @@ int changeSettings(SERVERCONNECTION& server, const SETTINGSCOMMANDS& commands, c
     return missed.empty() ? 0 : 1;
 }
 
+// Drivers don't choose the black ink with the paper, and the wrong one is seen only in the print.
+void tellOfBlackInk(SERVERCONNECTION& server, const DBASEFILEINFO& info, const ARGUMENTS& assignments)
+{
+    const auto assigns = [&](const char* label) {
+        return std::ranges::any_of(
+            assignments, [&](const std::string& each) { return readsAs(each.substr(0, each.find('=')), label, true); });
+    };
+    constexpr const char* label = "Black Ink Type";
+    if (!::isatty(STDERR_FILENO) || !assigns("Media Type") || assigns(label)) return;
+    std::optional<USERGUI> options = offeredSettings(server, info);
+    if (!options) return;
+    const std::vector<USERSETTING> all = settingsIn(*options);
+    const auto black = findChoice(all, label, &USERSETTING::label);
+    if (black == all.end()) return;
+    std::fflush(stdout);
+    std::fprintf(stderr, "It prints with %s; if the paper needs another black: bin/kxclient settings %s %s '%s=%s'\n",
+                 black->value().c_str(), classWord(info.storage_class).c_str(), shellWord(info.name).c_str(), label,
+                 possibleValues(*black).c_str());
+}
+
 }  // namespace
 
 int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -224,6 +244,7 @@ int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
     checkThatOptionsCount(server, info);
     if (arguments.size() > 2) {
         const int result = changeSettings(server, commands, info, {arguments.begin() + 2, arguments.end()});
+        tellOfBlackInk(server, info, arguments);
         tellOfOtherMedia(server, info);
         return result;
     }
