@@ -777,9 +777,13 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
         {"bin/kxclient set pagesetup SC-P9000 image_width=9 image_height=9", "stretched to 228.6 x 228.6 mm"},
         {"bin/kxclient set media SC-P9000 output_profile=cmyk.icc && bin/kxclient set media SC-P9000 colourspace=0",
          "`bin/kxclient set media 'SC-P9000' output_profile=`"},
+        {"bin/kxclient set pagesetup SC-P9000 crop_top=1cm", "Crops are measured on the page in its own size"},
         {"bin/kxclient set pagesetup SC-P9000 intent=0", "for RGB ones, such as photographs, intent_rgb counts"},
         {"bin/kxclient set pagesetup SC-P9000 rotation_angle=20", "no effect without rotation=free"},
         {"bin/kxclient set media SC-P9000 sheet_width=610mm", "The roll is taken to be 610 mm wide"},
+        {"bin/kxclient set media SC-P9000 sheet_width=1118mm && bin/kxclient set media SC-P9000 sheet_width=432mm",
+         "still taken to be 1118 mm wide: 'Glossy paper, 720 dpi'"},
+        {"bin/kxclient settings media SC-P9000 'Media Type=Canvas'", "It prints with Photo Black; if"},
         {"bin/kxclient settings media SC-P9000 'Platen gap=Large'", "SC-P9000 prints on another media set-up: Glossy"},
         {without + "tom\"))' | bin/kxclient change users ''", "Nothing has changed"},
         {"bin/kxclient print --test welcome.pdf & sleep 2; kill $!", "bin/kxclient cancel --document"},
@@ -791,7 +795,7 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
     server.client("addprinter Baryta drv-cet-k2.so --resolution 498x300 127.0.0.1:1");
     for (const auto& c : cases) EXPECT_THAT(type(c.command), HasSubstr(c.says));
     server.client("set media 'Glossy paper, 720 dpi' sheet_width=0");
-    server.client("set pagesetup SC-P9000 image_width=0 image_height=0 x_scale=1");
+    server.client("set pagesetup SC-P9000 image_width=0 image_height=0 crop_top=0 x_scale=1");
     std::ofstream(server.root / "label.ps")
         << "%!PS\n<</PageSize[4000 72]>>setpagedevice [/Separation /CutContour /DeviceCMYK "
            "{0 exch dup 0}] setcolorspace 1 setcolor 0 0 72 72 rectfill showpage\n";

@@ -100,6 +100,20 @@ void tellOfStretching(const DBASEFILEINFO& item, const QJsonObject& fields, cons
         shellWord(item.name).c_str(), unwanted);
 }
 
+// Whoever wants a part of the enlarged page gives the part's place there.
+void tellOfCrop(const QJsonObject& fields, const ISASSIGNED& isAssigned)
+{
+    const auto isCropped = [&](const char* field) { return fields[field].toDouble() > 0; };
+    const auto concerns = [&](const auto& names) { return std::ranges::any_of(names, isAssigned); };
+    constexpr const char *crops[] = {"crop_left", "crop_top", "crop_right", "crop_bottom"},
+                         *sizes[] = {"image_width", "image_height"};
+    if (std::ranges::any_of(crops, isCropped) && std::ranges::any_of(sizes, isCropped) &&
+        (concerns(crops) || concerns(sizes)))
+        std::fputs("Crops are measured on the page in its own size, and what they leave gets the image_width or "
+                   "image_height. To measure them on the print, enlarge by x_scale and y_scale instead\n",
+                   stderr);
+}
+
 // Most jobs fail then. But films, and pages without colour management, don't go through the profile.
 void tellOfProfile(const DBASEFILEINFO& item, const QJsonObject& fields, const ISASSIGNED& isAssigned)
 {
@@ -181,12 +195,17 @@ void tellWhatFieldsMean(const DBASEFILEINFO& item, const QJsonObject& fields, st
                          measureText(other, row.measure).c_str());
     }
     tellOfStretching(item, fields, isAssigned);
+    tellOfCrop(fields, isAssigned);
     if (isAssigned("intent") && !isAssigned("intent_rgb"))
         std::fprintf(stderr,
                      "intent is for CMYK colours; for RGB ones, such as photographs, intent_rgb counts. It is %d\n",
                      fields["intent_rgb"].toInt());
     tellOfProfile(item, fields, isAssigned);
     tellOfSheet(fields, isAssigned);
+    if (std::ranges::count(assignments, "nesting=on") > 0)
+        std::fputs("Pages and copies lie one under the other then, never side by side; for that see \"Several on one "
+                   "sheet\" in docs/printing.md\n",
+                   stderr);
     if (std::ranges::count(assignments, "announce=on") > 0)
         std::fputs("Printers are announced only while avahi-daemon runs on the server\n", stderr);
     for (const SWITCHSTATE& state : switchesOf(item.storage_class, fields))
