@@ -781,8 +781,6 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
         {"bin/kxclient set pagesetup SC-P9000 intent=0", "for RGB ones, such as photographs, intent_rgb counts"},
         {"bin/kxclient set pagesetup SC-P9000 rotation_angle=20", "no effect without rotation=free"},
         {"bin/kxclient set media SC-P9000 sheet_width=610mm", "The roll is taken to be 610 mm wide"},
-        {"bin/kxclient set media SC-P9000 sheet_width=1118mm && bin/kxclient set media SC-P9000 sheet_width=432mm",
-         "still taken to be 1118 mm wide: 'Glossy paper, 720 dpi'"},
         {"bin/kxclient settings media SC-P9000 'Media Type=Canvas'", "It prints with Photo Black; if"},
         {"bin/kxclient settings media SC-P9000 'Platen gap=Large'", "SC-P9000 prints on another media set-up: Glossy"},
         {without + "tom\"))' | bin/kxclient change users ''", "Nothing has changed"},
@@ -799,12 +797,17 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
     std::ofstream(server.root / "label.ps")
         << "%!PS\n<</PageSize[4000 72]>>setpagedevice [/Separation /CutContour /DeviceCMYK "
            "{0 exch dup 0}] setcolorspace 1 setcolor 0 0 72 72 rectfill showpage\n";
-    EXPECT_THAT(type("true; bin/kxclient print label.ps & "
-                     "for i in {1..100}; do bin/kxclient jobs print | grep -q label && break; sleep 0.2; done; "
-                     "sleep 2; kill $!"),
-                testing::AllOf(HasSubstr("label.ps gets 1411 mm wide"), HasSubstr("bin/kxclient move"),
-                               HasSubstr("label.ps: The document's colour CutContour")))
+    const auto beginOf = [&](const std::string& file) {  // until it could be printed
+        return type("true; cp label.ps " + file + "; bin/kxclient print " + file +
+                    " & for i in {1..100}; do bin/kxclient jobs print | grep -q " + file.substr(0, file.find('.')) +
+                    " && break; sleep 0.2; done; sleep 2; kill $!");
+    };
+    EXPECT_THAT(beginOf("wide.ps"),
+                testing::AllOf(HasSubstr("wide.ps gets 1411 mm wide"), HasSubstr("bin/kxclient move"),
+                               HasSubstr("wide.ps: The document's colour CutContour")))
         << "while it can still be cancelled";
+    server.client("set media 'Glossy paper, 720 dpi' sheet_width=610mm");
+    EXPECT_THAT(beginOf("turned.ps"), HasSubstr("turned.ps gets 25 x 1411 mm"));
     EXPECT_THAT(type(without + "Tom\"))' | bin/kxclient change users ''"), Not(HasSubstr("Nothing")));
     EXPECT_EQ(server.client("set pagesetup SC-P9000 image_width=50"), "") << "a script reads it";
     EXPECT_EQ(server.client("switch Baryta on"), "");

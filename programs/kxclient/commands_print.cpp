@@ -182,16 +182,23 @@ private:
     std::set<unsigned> other_sheets_;            // sheets may hold pages of several documents
 };
 
-// For media set-ups that don't name the roll's width. Most lying banners and telephones' photographs are wider, and cut
-// off. False: no page is known yet that may be.
-bool tellOfWidePage(SERVERCONNECTION& server, const DOCUMENT& document)
+// Telephones' photographs get over a metre wide, since their resolution says nothing. A roll whose width the server
+// doesn't know may cut them off, as it does lying banners. False: no large page is known yet.
+bool tellOfLargePage(SERVERCONNECTION& server, const DOCUMENT& document)
 {
-    constexpr double wide = 1000;  // mm
+    constexpr double large = 1000;  // mm
     for (const auto& [id, job] : document.jobs) {
         const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
-        const double width = page && page->x_resolution > 0 ? page->width / page->x_resolution * 25.4 : 0;
-        const bool is_known = job.media && (job.media->sheet_width > 0 || job.media->cut_sheet_width > 0);
-        if (width <= wide || is_known) continue;
+        if (!page || !(page->x_resolution > 0 && page->y_resolution > 0)) continue;
+        const double width = page->width / page->x_resolution * 25.4, height = page->height / page->y_resolution * 25.4;
+        const bool is_roll_known = job.media && job.media->sheet_width > 0;
+        if (std::max(width, is_roll_known ? height : 0) <= large || (job.media && job.media->cut_sheet_width > 0))
+            continue;
+        if (is_roll_known) {
+            std::fprintf(stderr, "%s gets %.0f x %.0f mm; `bin/kxclient help print` tells how to print another size\n",
+                         document.file.c_str(), width, height);
+            return true;
+        }
         const KXKEY_ELEMENT key = job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key;
         const std::vector<DBASEFILEINFO> papers = itemsOf(server, TYPE_MEDIASETUP);
         const auto paper = std::ranges::find(papers, key, &DBASEFILEINFO::key);
@@ -246,7 +253,7 @@ private:
     }
     void tellOf(SERVERCONNECTION& server, const DOCUMENT& document)
     {
-        told_of_width_ = told_of_width_ || tellOfWidePage(server, document);
+        told_of_size_ = told_of_size_ || tellOfLargePage(server, document);
         if (!::isatty(STDOUT_FILENO)) return;
         for (const auto& [id, job] : document.jobs)
             for (const LOGMESSAGE& message : job.log) {
@@ -257,9 +264,9 @@ private:
     }
 
     const std::vector<DOCUMENT>& documents_;
-    std::size_t later_ = 0;                          // the first one that isn't drawn yet
-    std::set<std::string> told_;                     // lines
-    bool told_of_width_ = !::isatty(STDERR_FILENO);  // once will do for many documents
+    std::size_t later_ = 0;                         // the first one that isn't drawn yet
+    std::set<std::string> told_;                    // lines
+    bool told_of_size_ = !::isatty(STDERR_FILENO);  // once will do for many documents
 };
 
 // Says once where the document stands when none of its jobs has been worked on for a while: its printer is off, for
