@@ -627,6 +627,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"a printer with a list", "addprinter Flat drv-cet-k2.so --resolution 498x300 127.0.0.1:1", {"Added"}},
         {"of resolutions", "printer Flat", {"Resolutions  498x300, 498x600"}},
         {"no such field", "set system slots=3", {"slots: there is no such field"}},
+        {"a part of its name", "set pagesetup SC-P9000 scale=2", {"did you mean x_scale or y_scale? `bin"}},
         {"nor on paper, but in a page set-up",
          "set media " + media + " image_width=20",
          {"did you mean `bin/kxclient set pagesetup NAME 'image_width=20'`?"}},

@@ -283,9 +283,11 @@ void checkThatFieldExists(SERVERCONNECTION& server, const DBASEFILEINFO& info, c
     const std::string wanted = settings && hasSetting(*settings, field)
                                    ? "bin/kxclient settings " + item + ' ' + shellWord(assignment)
                                    : commandForField(info, assignment);
-    throw SERVERERROR(
-        field + ": there is no such field; " +
-        (wanted.empty() ? "`bin/kxclient show --all " + item + "` names them" : "did you mean `" + wanted + "`?"));
+    const std::string like = joined(fieldsLike(info.storage_class, field), " or ");
+    throw SERVERERROR(field + ": there is no such field; " +
+                      (!wanted.empty() ? "did you mean `" + wanted + "`?"
+                                       : (like.empty() ? "" : "did you mean " + like + "? ") +
+                                             "`bin/kxclient show --all " + item + "` names them"));
 }
 
 int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)

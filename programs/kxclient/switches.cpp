@@ -109,11 +109,21 @@ std::vector<SWITCHSTATE> switchesOf(unsigned storage_class, const QJsonObject& f
     return states;
 }
 
-bool hasField(unsigned storage_class, const std::string& name)
+std::vector<std::string> fieldsLike(unsigned storage_class, const std::string& typed)
 {
     std::string error;
     const std::optional<PACKETITEM> usual = fromJson(storage_class, QJsonObject(), error, {});
     const QJsonObject fields = usual ? toJson(*usual, {.all_fields = true}).toObject() : QJsonObject();
-    return fields.contains(QString::fromStdString(name)) ||
-           std::ranges::count(switchesOf(storage_class, fields), name, &SWITCHSTATE::name) > 0;
+    std::vector<std::string> names;
+    for (const QString& name : fields.keys()) names.push_back(name.toStdString());
+    for (const SWITCHSTATE& state : switchesOf(storage_class, fields)) names.push_back(state.name);
+    std::erase_if(names, [&](const std::string& name) {
+        return name.find(typed) == std::string::npos && !typed.starts_with(name);
+    });
+    return names;
+}
+
+bool hasField(unsigned storage_class, const std::string& name)
+{
+    return std::ranges::count(fieldsLike(storage_class, name), name) > 0;
 }

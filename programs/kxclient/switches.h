@@ -15,4 +15,6 @@ struct SWITCHSTATE {
 };
 std::vector<SWITCHSTATE> switchesOf(unsigned storage_class, const QJsonObject& fields);
 
+// The fields and switches whose names hold what was typed, or begin it: image_width for "width", mirror for "mirrored".
+std::vector<std::string> fieldsLike(unsigned storage_class, const std::string& typed);
 bool hasField(unsigned storage_class, const std::string& name);  // or a switch of that name
