@@ -461,7 +461,11 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
     else checkFiles(arguments);
     JOBREQUEST request{.pagesetup_key = pagesetupFor(server, to).key};
     if (!copies.empty()) request.copies = number(copies, "number of copies");
-    if (!media.empty()) request.media_key = findItem(server, TYPE_MEDIASETUP, media).key;
+    if (!media.empty())
+        request.media_key = findItem(server, TYPE_MEDIASETUP, media,
+                                     "`bin/kxclient items media` lists them, and `bin/kxclient copy media NAME " +
+                                         shellWord(media) + "` makes it from another one")
+                                .key;
     if (!ticket.empty()) request.jobticket_key = findItem(server, TYPE_JOBTICKET, ticket).key;
 
     std::vector<DOCUMENT> documents;
