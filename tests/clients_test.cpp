@@ -781,7 +781,7 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
         {"bin/kxclient set pagesetup SC-P9000 crop_top=1cm", "Crops are measured on the page in its own size"},
         {"bin/kxclient set pagesetup SC-P9000 intent=0", "for RGB ones, such as photographs, intent_rgb counts"},
         {"bin/kxclient set pagesetup SC-P9000 rotation_angle=20", "no effect without rotation=free"},
-        {"bin/kxclient set media SC-P9000 sheet_width=610mm", "The roll is taken to be 610 mm wide"},
+        {"bin/kxclient set media SC-P9000 sheet_width=610mm", "the roll is taken to be 610 mm wide"},
         {"bin/kxclient settings media SC-P9000 'Media Type=Canvas'", "It prints with Photo Black; if"},
         {"bin/kxclient settings media SC-P9000 'Platen gap=Large'", "SC-P9000 prints on another media set-up: Glossy"},
         {without + "tom\"))' | bin/kxclient change users ''", "Nothing has changed"},

@@ -182,36 +182,41 @@ private:
     std::set<unsigned> other_sheets_;            // sheets may hold pages of several documents
 };
 
-// Telephones' photographs get over a metre wide, since their resolution says nothing. A roll whose width the server
-// doesn't know may cut them off, as it does lying banners. False: no large page is known yet.
+// Lying banners, mostly. False: the name of the page's paper can't be told.
+bool tellOfUnknownRoll(SERVERCONNECTION& server, const std::string& file, const KXJOB& job, double width)
+{
+    const KXKEY_ELEMENT key = job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key;
+    const std::vector<DBASEFILEINFO> papers = itemsOf(server, TYPE_MEDIASETUP);
+    const auto paper = std::ranges::find(papers, key, &DBASEFILEINFO::key);
+    if (paper == papers.end()) return false;
+    std::fprintf(stderr,
+                 "%s gets %.0f mm wide, and a narrower roll cuts it off. Tell the server how wide the roll is, and "
+                 "it turns such pages:\nbin/kxclient set media %s sheet_width=610mm\n",
+                 file.c_str(), width, shellWord(paper->name).c_str());
+    // Moved, it would lose a paper or ticket of its own.
+    if (!job.media_key.isSet() && !job.jobticket_key.isSet())
+        std::fprintf(stderr, "To turn this page, too, while it waits for its printer:\nbin/kxclient move %u %s\n",
+                     job.id, shellWord(nameOfKey(server, job.pagesetup_key)).c_str());
+    return true;
+}
+
+// Telephones' photographs get over a metre large, since their resolution says nothing. False: no such page is known
+// yet.
 bool tellOfLargePage(SERVERCONNECTION& server, const DOCUMENT& document)
 {
     constexpr double large = 1000;  // mm
     for (const auto& [id, job] : document.jobs) {
         const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
-        if (!page || !(page->x_resolution > 0 && page->y_resolution > 0)) continue;
+        const bool is_on_sheet = job.media && job.media->cut_sheet_width > 0;
+        if (!page || !(page->x_resolution > 0 && page->y_resolution > 0) || is_on_sheet) continue;
         const double width = page->width / page->x_resolution * 25.4, height = page->height / page->y_resolution * 25.4;
         const bool is_roll_known = job.media && job.media->sheet_width > 0;
-        if (std::max(width, is_roll_known ? height : 0) <= large || (job.media && job.media->cut_sheet_width > 0))
-            continue;
-        if (is_roll_known) {
+        if (is_roll_known && std::max(width, height) > large) {
             std::fprintf(stderr, "%s gets %.0f x %.0f mm; `bin/kxclient help print` tells how to print another size\n",
                          document.file.c_str(), width, height);
             return true;
         }
-        const KXKEY_ELEMENT key = job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key;
-        const std::vector<DBASEFILEINFO> papers = itemsOf(server, TYPE_MEDIASETUP);
-        const auto paper = std::ranges::find(papers, key, &DBASEFILEINFO::key);
-        if (paper == papers.end()) continue;
-        std::fprintf(stderr,
-                     "%s gets %.0f mm wide, and a narrower roll cuts it off. Tell the server how wide the roll is, and "
-                     "it turns such pages:\nbin/kxclient set media %s sheet_width=610mm\n",
-                     document.file.c_str(), width, shellWord(paper->name).c_str());
-        // Moved, it would lose a paper or ticket of its own.
-        if (!job.media_key.isSet() && !job.jobticket_key.isSet())
-            std::fprintf(stderr, "To turn this page, too, while it waits for its printer:\nbin/kxclient move %u %s\n",
-                         id, shellWord(nameOfKey(server, job.pagesetup_key)).c_str());
-        return true;
+        if (!is_roll_known && width > large && tellOfUnknownRoll(server, document.file, job, width)) return true;
     }
     return false;
 }

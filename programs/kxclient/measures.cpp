@@ -137,7 +137,9 @@ void tellOfSheet(const QJsonObject& fields, const ISASSIGNED& isAssigned)
         std::fprintf(stderr, "Pages that share a sheet get one of %.0f x %.0f mm, and the roll's width isn't known\n",
                      width, height);
     else if (width > 0 && is_on_roll)
-        std::fprintf(stderr, "The roll is taken to be %.0f mm wide: a wider page is turned if it fits then\n", width);
+        std::fprintf(stderr,
+                     "On this paper, the roll is taken to be %.0f mm wide: a wider page is turned if it fits then\n",
+                     width);
 }
 
 }  // namespace
