@@ -360,7 +360,7 @@ std::span<const CLIENTCOMMAND> jobCommands()
     static constexpr CLIENTCOMMAND commands[] = {
         {"print", "FILE...", "prints files and waits until they are delivered", 0, any_number, printFiles,
          "    --to NAME       with this page set-up or pool; else with the first page set-up\n"
-         "    --copies N      instead of what the page set-up says\n"
+         "    --copies N      instead of what the page set-up says; one-sided pages come 1 1 2 2, not in sets\n"
          "    --media NAME    on this media set-up\n"
          "    --ticket NAME   with this job ticket\n"
          "    --no-wait       ends as soon as the files are handed over\n"
@@ -371,7 +371,7 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "    bin/kxclient copy pagesetup SC-P9000 Wide\n"
          "    bin/kxclient set pagesetup Wide image_width=600mm\n"
          "    bin/kxclient print --to Wide poster.pdf\n"
-         "For single pages see docs/printing.md; to look at a page first, or print it later, docs/jobs.md."},
+         "For single pages and sets see docs/printing.md; to look at a page first, or print it later, docs/jobs.md."},
         {"jobs", "[QUEUE]", "the jobs, in the order of their way", 0, 1, listJobs,
          "Queues: spool, autodetect, image, asset, render, nest, duplex, print, nested, duplexed, done.\n"
          "A line holds number, queue, status, progress, printer and name, and why the job has failed or waits.\n"
