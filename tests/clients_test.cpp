@@ -783,6 +783,9 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
         {"bin/kxclient set pagesetup SC-P9000 rotation_angle=20", "no effect without rotation=free"},
         {"bin/kxclient set media SC-P9000 sheet_width=610mm", "the roll is taken to be 610 mm wide"},
         {"bin/kxclient settings media SC-P9000 'Media Type=Canvas'", "It prints with Photo Black; if"},
+        {"bin/kxclient copy media SC-P9000 New; bin/kxclient set media New driver_file_name=drv-epson-sc-p9500.so "
+         "sheet_width=610mm",
+         "The roll's width isn't known now"},
         {"bin/kxclient settings media SC-P9000 'Platen gap=Large'", "SC-P9000 prints on another media set-up: Glossy"},
         {without + "tom\"))' | bin/kxclient change users ''", "Nothing has changed"},
         {"bin/kxclient print --test welcome.pdf & sleep 2; kill $!", "bin/kxclient cancel --document"},

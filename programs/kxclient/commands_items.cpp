@@ -311,7 +311,6 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
     const std::span assignments = std::span(arguments).subspan(1 + named);
     std::vector<SWITCHSTATE> before, after;
     unsigned port_before = 0;
-    QJsonObject changed_fields;
     const auto assignAll = [&](const PACKETITEM& item) {
         QJsonObject fields = fieldsOf(item);
         QJsonObject usual = fieldsOf(itemOfJson(server, info.storage_class, QJsonObject()));
@@ -329,7 +328,6 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
             checkThatFieldsCount(server, info.name, *pagesetup, assignments);
         if (const MEDIASETUP* const media = changed.get<TYPE_MEDIASETUP>())
             checkThatResolutionCounts(server, info.name, *media, assignments);
-        changed_fields = fieldsOf(changed);
         return changed;
     };
     const auto change = [&] { changeStored(server, info.id, assignAll); };
@@ -339,7 +337,7 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
     for (std::size_t i = 0; i < after.size(); ++i)
         if (after[i].value != before[i].value && std::ranges::count(inputs.idle, after[i].name) == 0)
             std::printf("%s is now %s\n", after[i].name.c_str(), after[i].value.c_str());
-    tellWhatFieldsMean(info, changed_fields, assignments);
+    tellWhatFieldsMean(info, fieldsOf(contentOf(server, info)), assignments);
     tellOfOtherMedia(server, info);
     return tellOfInputs(inputs, port_before);
 }

@@ -127,10 +127,11 @@ void tellOfProfile(const DBASEFILEINFO& item, const QJsonObject& fields, const I
                      plain(profile).c_str(), classWord(item.storage_class).c_str(), shellWord(item.name).c_str());
 }
 
-// The width of a media set-up's sheet is the roll's without the height.
-void tellOfSheet(const QJsonObject& fields, const ISASSIGNED& isAssigned)
+// The width of a media set-up's sheet is the roll's without the height. With another driver the server forgets it.
+void tellOfSheet(const DBASEFILEINFO& item, const QJsonObject& fields, const ISASSIGNED& isAssigned)
 {
-    if (!isAssigned("sheet_width") && !isAssigned("sheet_height")) return;
+    const bool has_other_driver = isAssigned("driver_file_name");
+    if (!isAssigned("sheet_width") && !isAssigned("sheet_height") && !has_other_driver) return;
     const double width = fields["sheet_width"].toDouble() * 25.4, height = fields["sheet_height"].toDouble() * 25.4;
     const bool is_on_roll = !(fields["cut_sheet_width"].toDouble() > 0);
     if (width > 0 && height > 0)
@@ -140,6 +141,10 @@ void tellOfSheet(const QJsonObject& fields, const ISASSIGNED& isAssigned)
         std::fprintf(stderr,
                      "On this paper, the roll is taken to be %.0f mm wide: a wider page is turned if it fits then\n",
                      width);
+    else if (has_other_driver && is_on_roll)
+        std::fprintf(stderr,
+                     "The roll's width isn't known now; to tell it: bin/kxclient set media %s sheet_width=610mm\n",
+                     shellWord(item.name).c_str());
 }
 
 }  // namespace
@@ -203,7 +208,7 @@ void tellWhatFieldsMean(const DBASEFILEINFO& item, const QJsonObject& fields, st
                      "intent is for CMYK colours; for RGB ones, such as photographs, intent_rgb counts. It is %d\n",
                      fields["intent_rgb"].toInt());
     tellOfProfile(item, fields, isAssigned);
-    tellOfSheet(fields, isAssigned);
+    tellOfSheet(item, fields, isAssigned);
     if (std::ranges::count(assignments, "nesting=on") > 0)
         std::fputs("Pages and copies lie one under the other then, never side by side; for that see \"Several on one "
                    "sheet\" in docs/printing.md\n",
