@@ -100,7 +100,7 @@ void tellOfStretching(const DBASEFILEINFO& item, const QJsonObject& fields, cons
         shellWord(item.name).c_str(), unwanted);
 }
 
-// Whoever wants a part of the enlarged page gives the part's place there.
+// Whoever wants a part of an enlarged page measures its place on the print.
 void tellOfCrop(const QJsonObject& fields, const ISASSIGNED& isAssigned)
 {
     const auto isCropped = [&](const char* field) { return fields[field].toDouble() > 0; };
@@ -178,10 +178,8 @@ void listMeasures(const QJsonObject& pagesetup)
     std::printf("%-20s %d\n", "copies", std::max(pagesetup["copies"].toInt(), 1));
     for (const auto& row : measured) {
         if (!pagesetup.contains(row.field)) continue;
-        const double value = pagesetup[row.field].toDouble();
         const auto& unit = row.measure.others[0];
-        std::printf("%-20s %.7g%s\n", row.field, (&row.measure == &scale && value <= 0 ? 1 : value) * unit.in_one,
-                    unit.name);
+        std::printf("%-20s %.7g%s\n", row.field, pagesetup[row.field].toDouble() * unit.in_one, unit.name);
     }
 }
 
