@@ -38,7 +38,6 @@ LEFT_OUT = {
 }
 # Blocks that begin so hold no commands.
 NO_COMMANDS = {
-    "[Unit]": "a service of systemd",
     "[Print]": "a share of Samba",
     "set mailserver ": "settings of Monit",
     "Kelvaro Updater.app": "the place of the updater program",
