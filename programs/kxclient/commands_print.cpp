@@ -200,8 +200,7 @@ bool tellOfUnknownRoll(SERVERCONNECTION& server, const std::string& file, const 
     return true;
 }
 
-// Telephones' photographs get over a metre large, since their resolution says nothing. False: no such page is known
-// yet.
+// Banners, mostly, and pictures that name too few dots an inch. False: no such page is known yet.
 bool tellOfLargePage(SERVERCONNECTION& server, const DOCUMENT& document)
 {
     constexpr double large = 1000;  // mm

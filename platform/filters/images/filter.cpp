@@ -43,9 +43,27 @@ struct READER {
     bool black_ink = false;             // line art is printed with that alone
 };
 
-double usable(double resolution)
+bool isUsable(double resolution) { return std::isfinite(resolution) && resolution >= LEAST_RESOLUTION; }
+double usable(double resolution) { return isUsable(resolution) ? resolution : USUAL_RESOLUTION; }
+
+// Of a picture that names no size. A telephone's photograph would get over a metre large at the usual resolution, so it
+// is made to fit A4 and Letter.
+double resolutionThatFits(const PICTURE& picture, const KXJOB& job, const PAGESETUP& pagesetup)
 {
-    return std::isfinite(resolution) && resolution >= LEAST_RESOLUTION ? resolution : USUAL_RESOLUTION;
+    // The scales of templates and of layouts were made for the usual one.
+    if (job.queue == QUEUE_ASSET || job.draxel_frame) return USUAL_RESOLUTION;
+    constexpr double longest = 265 / 25.4, shortest = 200 / 25.4;  // inches
+    const double width = picture.format.width, height = picture.height;
+    const double fitting = std::max(std::max(width, height) / longest, std::min(width, height) / shortest);
+    if (fitting <= USUAL_RESOLUTION) return USUAL_RESOLUTION;
+    const bool has_chosen_size = pagesetup.image_width > 0 || pagesetup.image_height > 0;
+    const bool is_on_sheet = job.media && job.media->cut_sheet_width > 0;
+    if (!has_chosen_size && !is_on_sheet)
+        KXLOG(LOG_LEVEL_WARNING,
+              "The picture names no size, and is taken to be %.0f x %.0f mm; `bin/kxclient help print` tells how to "
+              "choose another",
+              width / fitting * 25.4, height / fitting * 25.4);
+    return fitting;
 }
 
 // Pixels at the page's resolution.
@@ -73,6 +91,8 @@ int nextPage(READER& reader, const KXJOB& job, const PAGESETUP& pagesetup, doubl
     if (const int result = reader.file->next(picture)) return result;
     ++reader.number;
 
+    if (!isUsable(picture.x_resolution) && !isUsable(picture.y_resolution))
+        picture.x_resolution = picture.y_resolution = resolutionThatFits(picture, job, pagesetup);
     const double own_x = usable(picture.x_resolution), own_y = usable(picture.y_resolution);
     page = {};
     page.x_resolution = reader.x_resolution;

@@ -469,6 +469,53 @@ TEST_F(ImageFilter, readsJpegAndPng)
     }
 }
 
+TEST_F(ImageFilter, fitsPicturesThatNameNoSizeOntoCommonSheets)
+{
+    using namespace std::string_literals;
+    // 72 dpi behind the maker's name
+    const std::string camera = "Exif\0\0MM\0*\0\0\0\x08\0\2"
+                               "\1\x0F\0\2\0\0\0\4Any\0"
+                               "\1\x1A\0\5\0\0\0\1\0\0\0\x22\0\0\0\x48\0\0\0\1"s;
+    const std::string unnamed = std::string(camera).replace(17, 1, "\x0E");  // a description in place of the maker
+    const std::string editor = "\xFF\xED\0\x2CPhotoshop 3.0\0"
+                               "8BIM\3\xED\0\0\0\0\0\x10\0\x48\0\0\0\1\0\1\0\x48\0\0\0\1\0\1"s;
+    const auto jpeg = [](unsigned density, const std::string& notes = {}) {
+        return makeJpeg({.edge = 1134, .density = density, .exif = notes}, [](unsigned, unsigned) { return 99; });
+    };
+    const std::string lying = evenTiff(PHOTOMETRIC_MINISBLACK, 1, "c", [](TIFF* file) {
+        TIFFSetField(file, TIFFTAG_IMAGEWIDTH, 1600);
+        for (const unsigned tag : {TIFFTAG_IMAGELENGTH, TIFFTAG_ROWSPERSTRIP}) TIFFSetField(file, tag, 800);
+    });
+    const struct {
+        const char* what;
+        std::string file;
+        unsigned width;  // at 72 dpi
+        const char* size = "";
+        KXQUEUE queue = QUEUE_IMAGE;
+    } cases[] = {
+        {"without a resolution", jpeg(0), 567, "200 x 200 mm"},
+        {"72 dpi in notes alone", jpeg(0, unnamed), 567, "200 x 200 mm"},
+        {"a camera's 72 dpi, repeated by a program", jpeg(72, camera), 567, "200 x 200 mm"},
+        {"a lying TIFF", lying, 751, "265 x 132 mm"},
+        {"drawn at 72 dpi", jpeg(72, unnamed), 1134},
+        {"edited at 72 dpi", jpeg(72, camera).insert(20, editor), 1134},
+        {"for a layout", jpeg(0), 1134, "", QUEUE_ASSET},
+    };
+    unsigned number = 6000;
+    for (const auto& c : cases) {
+        const KXLOGJOB log(++number);
+        job.queue = c.queue;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(c.file, pages), 1) << c.what;
+        EXPECT_EQ(pages[0].page.width, c.width) << c.what;
+        std::string warnings;
+        for (const LOGMESSAGE& message : GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, number))
+            warnings += message.text + '\n';
+        EXPECT_EQ(warnings.empty(), !*c.size) << c.what << ": " << warnings;
+        EXPECT_NE(warnings.find(c.size), std::string::npos) << c.what << ": " << warnings;
+    }
+}
+
 TEST_F(ImageFilter, turnsPicturesAsTheirOrientationSays)
 {
     // The places in the stored picture of 21 x 70 pixels, of the upright one's first pixel and of the next to it.

@@ -76,15 +76,17 @@ public:
             picture.x_resolution = info_.X_density * inch;
             picture.y_resolution = info_.Y_density * inch;
         }
+        std::span<const std::uint8_t> noted;  // an editor's resolution, which counts if the file names no other
         for (jpeg_marker_struct* marker = info_.marker_list; marker; marker = marker->next) {
             const std::span<const std::uint8_t> data(marker->data, marker->data_length);
             if (data.size() > 6 && std::memcmp(data.data(), "Exif\0", 6) == 0)
                 readCameraNotes(data.subspan(6), picture);
-            else if (!picture.x_resolution && data.size() > 14 && std::memcmp(data.data(), "Photoshop 3.0", 14) == 0)
-                if (const auto block = editorBlock(data.subspan(14), 1005); block.size() >= 12) {
-                    picture.x_resolution = bigEndian(&block[0], 4) / 65536.;
-                    picture.y_resolution = bigEndian(&block[8], 4) / 65536.;
-                }
+            else if (data.size() > 14 && std::memcmp(data.data(), "Photoshop 3.0", 14) == 0)
+                if (const auto block = editorBlock(data.subspan(14), 1005); block.size() >= 12) noted = block;
+        }
+        if (!picture.x_resolution && !noted.empty()) {
+            picture.x_resolution = bigEndian(&noted[0], 4) / 65536.;
+            picture.y_resolution = bigEndian(&noted[8], 4) / 65536.;
         }
         return 0;
     }

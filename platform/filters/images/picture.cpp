@@ -28,7 +28,7 @@ std::span<const std::uint8_t> editorBlock(std::span<const std::uint8_t> blocks, 
 
 void readCameraNotes(std::span<const std::uint8_t> data, PICTURE& picture)
 {
-    enum TAG { ORIENTATION = 0x112, X_RESOLUTION = 0x11A, Y_RESOLUTION = 0x11B, UNIT = 0x128 };
+    enum TAG { MAKER = 0x10F, ORIENTATION = 0x112, X_RESOLUTION = 0x11A, Y_RESOLUTION = 0x11B, UNIT = 0x128 };
     constexpr unsigned centimetres = 3;
     if (data.size() < 14 || (data[0] != 'I' && data[0] != 'M')) return;
     const auto number = [&](std::size_t at, unsigned count) {
@@ -38,12 +38,14 @@ void readCameraNotes(std::span<const std::uint8_t> data, PICTURE& picture)
         return value;
     };
     double inch = 1, x = 0, y = 0;
+    bool is_photograph = false;
     const std::size_t directory = number(4, 4);
     for (unsigned i = 0; i < number(directory, 2) && directory + 2 + 12 * (i + 1) <= data.size(); ++i) {
         const std::size_t entry = directory + 2 + 12 * i, place = number(entry + 8, 4);
         const unsigned tag = number(entry, 2);
         if (tag == X_RESOLUTION || tag == Y_RESOLUTION)
             (tag == X_RESOLUTION ? x : y) = number(place, 4) / double(std::max(1u, number(place + 4, 4)));
+        if (tag == MAKER) is_photograph = true;
         if (tag == ORIENTATION) picture.orientation = number(entry + 8, 2);
         if (tag == UNIT && number(entry + 8, 2) == centimetres) inch = 2.54;
     }
@@ -51,6 +53,11 @@ void readCameraNotes(std::span<const std::uint8_t> data, PICTURE& picture)
     // A JPEG names whole dots an inch or a centimetre, and a fraction only here.
     const auto isRounded = [inch](double known, double noted) { return std::abs(known - noted * inch) < 2.54; };
     if (picture.x_resolution && !(isRounded(picture.x_resolution, x) && isRounded(picture.y_resolution, y))) return;
+    // Nobody has chosen a camera's 72 dpi.
+    if (isRounded(72, x) && isRounded(72, y) && (is_photograph || !picture.x_resolution)) {
+        picture.x_resolution = picture.y_resolution = 0;
+        return;
+    }
     // Notes that were damaged on their way through other programs name anything.
     constexpr double least = 10, most = 10'000, most_apart = 4;  // dpi; one direction to the other
     const auto [lower, higher] = std::minmax({x * inch, y * inch});

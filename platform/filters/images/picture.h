@@ -47,6 +47,7 @@ std::unique_ptr<PICTUREFILE> turnUpright(std::unique_ptr<PICTUREFILE> file);
 constexpr double LEAST_RESOLUTION = 2;
 
 // The orientation as cameras and editors note it in a small TIFF directory, and the resolution unless it is known.
+// Cameras write 72 dpi without knowing, so these count as none, also where the file repeats them as its own.
 void readCameraNotes(std::span<const std::uint8_t> directory, PICTURE&);
 
 // What image editors note in the files of other formats: blocks "8BIM", id, name, length, data. Empty: there is none of
