@@ -267,8 +267,10 @@ TEST_F(Paper, aRollTurnsWhatItWouldCutOff)
         double width, height;
         bool turned;
         std::string said = "";
+        double across = 1, along = 1;
     } cases[] = {
-        {"0", "", 180, 60, false},
+        {"100mm", "x_scale=101% y_scale=103%", 180, 60, true, "", 1.01, 1.03},  // of the paper
+        {"0", "x_scale=1 y_scale=1", 180, 60, false},
         {"100mm", "", 180, 60, true},
         {"100mm", "", 108, 60, false},
         {"100mm", "", 180, 120, false, "reaches beyond the roll: of 180 x 120 mm only 100 x 120 mm are printed"},
@@ -285,8 +287,8 @@ TEST_F(Paper, aRollTurnsWhatItWouldCutOff)
         EXPECT_NE(out.messages.find(c.said), std::string::npos) << out.messages;
         const INKFRAME frame = frameOn(readEscp2Pages(out.files[0]).at(0));
         const auto pixels = [](double length) { return MillimetresToInches(length - 11) * 360; };
-        EXPECT_NEAR(frame.right - frame.left, pixels(c.turned ? c.height : c.width), 2);
-        EXPECT_NEAR(frame.bottom - frame.top, pixels(c.turned ? c.width : c.height), 2);
+        EXPECT_NEAR(frame.right - frame.left, pixels(c.turned ? c.height : c.width) * c.across, 2);
+        EXPECT_NEAR(frame.bottom - frame.top, pixels(c.turned ? c.width : c.height) * c.along, 2);
     }
 }
 

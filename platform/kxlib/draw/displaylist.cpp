@@ -137,6 +137,7 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     const double turn = fills_turned ? quarterTurn(sheet) : turnOf(pagesetup, sheet, size);
     const PAGEROTATION rotation = rotationOf(pagesetup);
     item.turned_by_sheet = turn != 0 && (rotation == ROTATION_NONE || (rotation == ROTATION_AUTO && sheet.isKnown()));
+    if (item.turned_by_sheet) size = {size.width * item.paper_stretch, size.height / item.paper_stretch};
     if (std::fmod(turn, 90) != 0) {  // needs pixels as wide as high
         const double square = std::max(list.x_resolution, list.y_resolution);
         lines = scaleLines(std::move(lines), std::max(1u, pixels(size.width, square)),

@@ -29,6 +29,7 @@ struct DISPLAYITEM {
     decltype(&::InputFilterClose) close = nullptr;
     bool mirrored = false, negative = false;  // what its reader or its logo's file gives is changed so, before all else
     std::array<double, 4> crop{};             // left, top, right, bottom; inches of the scaled item before it is turned
+    double paper_stretch = 1;  // y_scale by x_scale, if they make up for the paper: that doesn't turn with the page
 
     // Answers of Init. `page` describes the planes that the list delivers. Place and size are pixels of the page, which
     // an item on a sheet can reach beyond.

@@ -142,6 +142,10 @@ int addImagedPage(DISPLAYLIST& list, const KXJOB& job, const PAGESETUP& pagesetu
     item.pagesetup.x_scale = scaleOf(pagesetup).x / (page->x_scale > 0 ? page->x_scale : 1);
     item.pagesetup.y_scale = scaleOf(pagesetup).y / (page->y_scale > 0 ? page->y_scale : 1);
     item.pagesetup.x_factor = item.pagesetup.y_factor = 1;
+    // Scales that differ by a little are for a paper that shrinks or is fed so. Others stretch the picture.
+    const double stretch = scaleOf(pagesetup).y / scaleOf(pagesetup).x;
+    const bool has_size = pagesetup.image_width > 0 || pagesetup.image_height > 0;
+    if (list.sheet.roll_width > 0 && !has_size && std::abs(stretch - 1) < 0.1) item.paper_stretch = stretch;
     // Nor is it mirrored or inverted again. Pages of earlier versions don't say how they look, and print as they are.
     const bool noted = page->flags & PAGEFLAG_LOOK_NOTED;
     const unsigned missing = noted ? page->flags ^ lookOf(pagesetup) : 0;
