@@ -252,7 +252,8 @@ TEST_F(Paper, aPageIsTurnedOnlyWhereThatHelps)
     }
 }
 
-// A roll of 100 mm. What is too wide for it lies along it, if that helps and nobody has chosen otherwise.
+// A roll of 100 mm. What is too wide for it lies along it, if that helps and nobody has chosen otherwise. Else it waits
+// for somebody who releases it.
 TEST_F(Paper, aRollTurnsWhatItWouldCutOff)
 {
     const ADDEDPRINTER printer(server, "vez-adevi-va-r9000", {"cmyk", {}, "360"});
@@ -273,15 +274,25 @@ TEST_F(Paper, aRollTurnsWhatItWouldCutOff)
         {"0", "x_scale=1 y_scale=1", 180, 60, false},
         {"100mm", "", 180, 60, true},
         {"100mm", "", 108, 60, false},
-        {"100mm", "", 180, 120, false, "reaches beyond the roll: of 180 x 120 mm only 100 x 120 mm are printed"},
-        {"100mm", "rotation=0", 180, 60, false, "Make it smaller, or turn it"},
-        {"100mm", "rotation=sheet jobticket_key=Rows", 180, 60, false, "reaches beyond the roll"},
+        {"100mm", "", 180, 120, false, "reaches beyond the roll: of 180 x 120 mm only 100 x 120 mm fit"},
+        {"100mm", "rotation=0 image_y=5mm", 180, 60, false, "Make it smaller, or turn it"},
+        {"100mm", "rotation=sheet jobticket_key=Rows", 180, 60, false, "Make it smaller\n"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.width << " x " << c.height << " on " << c.roll << ", " << c.setup);
         server.client("set media " + printer.name + " sheet_width=" + c.roll);
         if (*c.setup) server.client("set pagesetup " + printer.name + ' ' + c.setup);
-        const PRINTOUT out = printer.printDocument(framed(c.width, c.height, 5));
+        PRINTOUT out = printer.printDocument(framed(c.width, c.height, 5));
+        EXPECT_EQ(out.printed, c.said.empty()) << out.messages;
+        if (!out.printed) {
+            ASSERT_TRUE(out.files.empty()) << out.messages;
+            server.client("release print");
+            ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_PRINT).empty(); })) << server.client("jobs");
+            const std::string ending =
+                '_' + std::to_string(std::ranges::max(jobsIn(server, QUEUE_DONE), {}, &KXJOB::id).id);
+            for (const auto& entry : std::filesystem::directory_iterator(server.root / "prints"))
+                if (entry.path().stem().string().ends_with(ending)) out.files.push_back(contentOf(entry));
+        }
         ASSERT_EQ(out.files.size(), 1u) << out.messages;
         EXPECT_EQ(out.messages.find("reaches beyond") != std::string::npos, !c.said.empty()) << out.messages;
         EXPECT_NE(out.messages.find(c.said), std::string::npos) << out.messages;
@@ -295,6 +306,7 @@ TEST_F(Paper, aRollTurnsWhatItWouldCutOff)
 TEST_F(Paper, aPageThatDoesNotSuitItsSheetSaysSo)
 {
     const std::string too_large = "reaches beyond the sheet", white_edges = "may get white edges";
+    constexpr double A3_WIDTH = 297;  // more than bleed is lost, so it waits
     const struct {
         const char *driver, *option;
         double width, height, frame_at;
@@ -302,6 +314,7 @@ TEST_F(Paper, aPageThatDoesNotSuitItsSheetSaysSo)
     } cases[] = {{"drv-epson-wf-r8590", "Binding Edge=Long", 247, 318, 20, too_large},
                  {"drv-epson-wf-r8590", "Binding Edge=Long", 247, 297, 20, too_large},
                  {"drv-epson-wf-r8590", "Binding Edge=Long", 210, 318, 20, too_large},
+                 {"drv-epson-wf-r8590", "Binding Edge=Long", A3_WIDTH, 420, 20, too_large},
                  {"drv-epson-wf-r8590", "Binding Edge=Long", 216, 279, 15, ""},  // Letter loses white alone
                  {"drv-canon-pro1000-htm", "Borderless printing=Off", 247, 318, 20, too_large},
                  {"drv-canon-pro1000-htm", "Borderless printing=On", 210, 297, 20, white_edges},
@@ -310,7 +323,7 @@ TEST_F(Paper, aPageThatDoesNotSuitItsSheetSaysSo)
         SCOPED_TRACE(testing::Message() << c.driver << ", " << c.option << ", " << c.width << " x " << c.height);
         const ADDEDPRINTER printer(server, c.driver, {"rgb", {"Sheet size=A4", c.option}, "300"});
         const PRINTOUT out = printer.printDocument(framed(c.width, c.height, c.frame_at));
-        EXPECT_TRUE(out.printed) << out.messages;
+        EXPECT_EQ(out.printed, c.width < A3_WIDTH) << out.messages;
         for (const std::string& text : {too_large, white_edges})
             EXPECT_EQ(out.messages.find(text) != std::string::npos, text == c.said) << out.messages;
     }

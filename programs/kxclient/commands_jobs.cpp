@@ -121,22 +121,6 @@ void tellOfFurtherPages(SERVERCONNECTION& server, std::set<unsigned> documents, 
     }
 }
 
-// As bash takes them: {12..40} for those that follow each other, since a document may have hundreds of pages.
-std::string numbersToType(std::vector<unsigned> ids)
-{
-    std::ranges::sort(ids);
-    std::string text;
-    for (auto first = ids.begin(); first != ids.end();) {
-        auto last = first;
-        while (last + 1 != ids.end() && last[1] == *last + 1) ++last;
-        const bool is_range = last - first > 1;
-        text += (text.empty() ? "" : " ") +
-                (is_range ? '{' + std::to_string(*first) + ".." + std::to_string(*last) + '}' : std::to_string(*first));
-        first = is_range ? last + 1 : first + 1;
-    }
-    return text;
-}
-
 // Who may not change a page may not change the document's others either. The server's other reasons are the page's own.
 void forgetDocumentsOfOthers(SERVERCONNECTION& server, const std::vector<PACKETITEM>& reply,
                              std::set<unsigned>& documents)
@@ -301,7 +285,7 @@ int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     const std::vector<PACKETITEM> reply = setStatus(server, jobs, JOBSTATUS_HELD);
     const int result = tellOfOthers(reply, "held");
     tellWhatHelps(server, reply, [&](const KXJOB& job) { return howToKeepFromPrinting(server, job); });
-    const auto goesOnUnheld = [](const KXJOB& job) { return goesOn(job) && job.status != JOBSTATUS_HELD; };
+    const auto goesOnUnheld = [](const KXJOB& job) { return goesOn(job) && job.status <= JOBSTATUS_WAITING; };
     if (!queueNamed(arguments[0])) tellOfOtherPages(server, jobs, reply, "held", "hold", "", goesOnUnheld);
     return result;
 }
@@ -313,7 +297,7 @@ int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     const int result = tellOfOthers(reply, "released");
     if (!queueNamed(arguments[0]))
         tellWhatHelps(server, reply, [&](const KXJOB& job) { return howToPrintAgain(server, job); });
-    const auto stands = [](const KXJOB& job) { return job.status == JOBSTATUS_HELD || job.status == JOBSTATUS_FAILED; };
+    const auto stands = [](const KXJOB& job) { return job.status > JOBSTATUS_WAITING; };
     if (!queueNamed(arguments[0])) tellOfOtherPages(server, jobs, reply, "released", "release", "", stands);
     return result;
 }

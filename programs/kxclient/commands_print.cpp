@@ -67,6 +67,9 @@ bool isOtherThanPicture(const std::string& file)
            begin != "\x89PNG";
 }
 
+// The page doesn't fit on its paper, and somebody has to decide what becomes of it.
+bool waitsForMedia(const KXJOB& job) { return !ended(job) && job.status == JOBSTATUS_WAITING_MEDIA; }
+
 // The jobs that come of one document: each page becomes a job of its own. Pages that are printed together leave for a
 // sheet, whose job names its pages' jobs.
 class DOCUMENT {
@@ -85,9 +88,11 @@ public:
         findPages(server);
         bool all = true;
         lost.clear();
+        waiting.clear();
         for (auto& [id, job] : jobs) {
             if (std::optional<KXJOB> now = getJob(server, id)) {
-                all = all && !goesOn(*now);
+                all = all && !comesOut(*now);
+                if (goesOn(*now)) waiting.insert(id);
                 job = std::move(*now);
             } else {
                 lost.insert(id);
@@ -111,13 +116,20 @@ public:
     bool knownJobsHaveEnded(SERVERCONNECTION& server)
     {
         for (auto& [id, job] : jobs) {
-            if (!goesOn(job) || lost.contains(id)) continue;
+            if (!comesOut(job) || lost.contains(id)) continue;
             std::optional<KXJOB> now = getJob(server, id);
             if (!now) continue;
             job = std::move(*now);
-            if (goesOn(job)) return false;
+            if (comesOut(job)) return false;
         }
         return true;
+    }
+
+    // Sooner or later, and by itself: pages for both sides of their sheets wait for each other.
+    bool comesOut(const KXJOB& job) const
+    {
+        const auto waits = [](const auto& entry) { return waitsForMedia(entry.second); };
+        return goesOn(job) && !waitsForMedia(job) && !(job.queue == QUEUE_DUPLEX && std::ranges::any_of(jobs, waits));
     }
 
     // The sheet was taken apart before it was printed, and pages of the document have gone on without it.
@@ -136,7 +148,8 @@ public:
 
     std::string file;
     std::map<unsigned, KXJOB> jobs;
-    std::set<unsigned> lost;  // the server doesn't know them any more
+    std::set<unsigned> lost;     // the server doesn't know them any more
+    std::set<unsigned> waiting;  // they have neither ended nor failed
 
 private:
     std::vector<KXJOB> goneJobs(SERVERCONNECTION& server) const
@@ -207,7 +220,7 @@ bool tellOfLargePage(SERVERCONNECTION& server, const DOCUMENT& document)
     for (const auto& [id, job] : document.jobs) {
         const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
         const bool is_on_sheet = job.media && job.media->cut_sheet_width > 0;
-        if (!page || !(page->x_resolution > 0 && page->y_resolution > 0) || is_on_sheet) continue;
+        if (!page || !(page->x_resolution > 0 && page->y_resolution > 0) || is_on_sheet || waitsForMedia(job)) continue;
         const double width = page->width / page->x_resolution * 25.4, height = page->height / page->y_resolution * 25.4;
         const bool is_roll_known = job.media && job.media->sheet_width > 0;
         if (is_roll_known && std::max(width, height) > large) {
@@ -284,13 +297,13 @@ void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document, EARLYWARNINGS& war
         warnings.tell(server, document);
         const auto now = std::chrono::steady_clock::now();
         for (const auto& [id, job] : document.jobs) {
-            if (!goesOn(job)) continue;
+            if (!document.comesOut(job)) continue;
             if (!reasonOf(job).empty()) first_reason = std::min(first_reason, now);
             else if (job.status == JOBSTATUS_ACTIVE) worked_on = now;
         }
         for (const auto& [id, job] : document.jobs) {
             const bool stuck = !reasonOf(job).empty() && first_reason < now - a_while;
-            if (told || !goesOn(job) || (!stuck && now - worked_on < a_while)) continue;
+            if (told || !document.comesOut(job) || (!stuck && now - worked_on < a_while)) continue;
             std::fprintf(stderr, "%s: job %u is %s in the %s queue%s; Ctrl-C leaves it there\n", document.file.c_str(),
                          id, statusOf(job), nameOf(job.queue), reasonOf(job).c_str());
             told = true;
@@ -347,13 +360,14 @@ fs::path deliveredFile(SERVERCONNECTION& server, const KXJOB& job, const RIPJOBP
 }
 
 // False: it isn't printed.
-bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job, bool lost)
+bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job, bool lost, bool waits)
 {
     const auto say = [&](const std::string& what) {
         std::printf("%s: %s %s\n", file.c_str(), plain(job.name).c_str(), what.c_str());
     };
     if (!ended(job)) {
-        say(lost ? "is no longer known to the server, whose log tells whether it was printed"
+        say(lost    ? "is no longer known to the server, whose log tells whether it was printed"
+            : waits ? "isn't printed: it waits, since it doesn't fit on its paper"
             : job.status == JOBSTATUS_FAILED ? "failed"
                                              : std::string("was removed from the ") + nameOf(job.queue) + " queue");
         return false;
@@ -390,6 +404,19 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
         std::printf("%s: how it looks: `bin/kxclient preview %u FILE.png`\n", file.c_str(), job.id);
     }
     return true;
+}
+
+// Of pages that don't fit on their paper.
+void tellHowTheyGoOn(const std::vector<unsigned>& pages)
+{
+    if (pages.empty() || !::isatty(STDERR_FILENO)) return;
+    const std::string numbers = numbersToType(pages);
+    std::fflush(stdout);
+    std::fprintf(stderr,
+                 "To print what fits:\n    bin/kxclient release %s\n"
+                 "For another size or paper, or strips, make a page set-up (docs/printing.md), and then:\n"
+                 "    bin/kxclient move %s NAME\n",
+                 numbers.c_str(), numbers.c_str());
 }
 
 DBASEFILEINFO pagesetupFor(SERVERCONNECTION& server, const std::string& name)
@@ -496,16 +523,22 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
         std::fprintf(stderr, "Ctrl-C ends only this command; `bin/kxclient cancel --document %s` ends the print\n",
                      documents.size() == 1 ? std::to_string(documents[0].jobs.begin()->first).c_str() : "NUMBER");
     EARLYWARNINGS warnings(documents);
+    std::vector<unsigned> cut_off;
     for (DOCUMENT& document : documents) {
         if (!wait) break;
         waitForEndAcrossRestarts(server, document, warnings);
         for (const auto& [id, job] : document.jobs) {
-            if (document.wasReplaced(job)) continue;
-            printed = report(server, document.file, job, document.lost.contains(id)) && printed;
+            const bool waits = document.waiting.contains(id);
+            // All pages for both sides wait for the one that doesn't fit, which alone has a line.
+            if (document.wasReplaced(job) || (waits && !waitsForMedia(job))) continue;
+            if (waits) cut_off.push_back(id);
+            printed = report(server, document.file, job, document.lost.contains(id), waits) && printed;
             for (const LOGMESSAGE& message : job.log)
-                if (!warnings.haveTold(document, message)) std::printf("    %s\n", plain(message.text).c_str());
+                if (document.jobs.size() > 1 || !warnings.haveTold(document, message))
+                    std::printf("    %s\n", plain(message.text).c_str());
         }
         document.jobs.clear();  // there may be thousands of documents
     }
+    tellHowTheyGoOn(cut_off);
     return printed ? 0 : 1;
 }

@@ -86,7 +86,7 @@ int showPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     return 0;
 }
 
-// The jobs of these queues that `counts` holds for. Failed and held ones stay where they are.
+// The jobs of these queues that `counts` holds for, but not failed ones and others that stand.
 std::set<unsigned> jobsOnTheirWay(SERVERCONNECTION& server, std::initializer_list<KXQUEUE> queues,
                                   const std::function<bool(const KXJOB&)>& counts)
 {
@@ -94,7 +94,7 @@ std::set<unsigned> jobsOnTheirWay(SERVERCONNECTION& server, std::initializer_lis
     for (const KXQUEUE queue : queues)
         for (const unsigned id : jobsOf(server, queue)) {
             const std::optional<KXJOB> job = getJob(server, id);
-            if (job && job->status != JOBSTATUS_FAILED && job->status != JOBSTATUS_HELD && counts(*job)) ids.insert(id);
+            if (job && job->status <= JOBSTATUS_WAITING && counts(*job)) ids.insert(id);
         }
     return ids;
 }

@@ -87,3 +87,18 @@ std::string jobLine(const KXJOB& job, const std::vector<DBASEFILEINFO>& printers
     std::snprintf(text, sizeof text, "%7u  %-10s %-9s %3u %%  ", job.id, nameOf(job.queue), statusOf(job), job.percent);
     return text + plain(printer + "  " + job.name + reasonOf(job) + warningOf(job));
 }
+
+std::string numbersToType(std::vector<unsigned> ids)
+{
+    std::ranges::sort(ids);
+    std::string text;
+    for (auto first = ids.begin(); first != ids.end();) {
+        auto last = first;
+        while (last + 1 != ids.end() && last[1] == *last + 1) ++last;
+        const bool is_range = last - first > 1;
+        text += (text.empty() ? "" : " ") +
+                (is_range ? '{' + std::to_string(*first) + ".." + std::to_string(*last) + '}' : std::to_string(*first));
+        first = is_range ? last + 1 : first + 1;
+    }
+    return text;
+}

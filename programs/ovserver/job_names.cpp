@@ -80,7 +80,7 @@ std::string whyJobStands(const KXJOB& job)
     const bool needs_machine = job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER;
     const bool needs_printer = prints || needs_machine || job.queue == QUEUE_AUTODETECT || job.queue == QUEUE_NEST ||
                                job.queue == QUEUE_DUPLEX;
-    if (job.status == JOBSTATUS_HELD) return job.waits_for;
+    if (job.status == JOBSTATUS_HELD || job.status == JOBSTATUS_WAITING_MEDIA) return job.waits_for;
     if (job.status == JOBSTATUS_FAILED) return firstError(job);
     if (job.status > JOBSTATUS_WAITING) return "";
     const char* const lacks = job.status == JOBSTATUS_WAITING && needs_printer ? KXMissingItemOf(job) : nullptr;

@@ -8,7 +8,7 @@ constexpr std::tuple job_fields{
     &KXJOB::name,       &KXJOB::document_name,    &KXJOB::document_page, &KXJOB::publication_name,
     &KXJOB::copies,     &KXJOB::publication_hash, &KXJOB::output_pages,  &KXJOB::imaged_preview,
     &KXJOB::size,       &KXJOB::rendered_preview, &KXJOB::percent,       &KXJOB::process_time,
-    &KXJOB::image_time, &KXJOB::render_time};
+    &KXJOB::image_time, &KXJOB::render_time,      &KXJOB::waits_for};
 constexpr unsigned job_flags = JOB_SECOND_PHASE | JOB_SEPARATED | JOB_NEST | JOB_MANUAL_NEST;
 constexpr unsigned job_flags2 = JOB2_DUPLEX | JOB2_DRAXEL_SCREENPRINT;
 

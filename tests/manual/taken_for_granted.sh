@@ -48,7 +48,8 @@ docs/printing.md)
     document flyer.pdf 2 144 216
     document wall.pdf 1 11339 200
     plans plans.pdf notes.pdf letter.pdf
-    posters any.pdf label.pdf long.pdf plan.pdf slides.pdf P-1.pdf P-2.pdf
+    posters any.pdf label.pdf long.pdf plan.pdf P-1.pdf P-2.pdf
+    document slides.pdf 1 960 540
     python3 -m zipfile -c plans.zip P-1.pdf P-2.pdf
     mkdir photos
     pictures logo.png photo.jpg row.tif photos/fair.tif

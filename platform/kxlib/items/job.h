@@ -71,7 +71,8 @@ enum : unsigned {  // KXJOB::flags2
     JOB2_OWN_TICKET = 0x20000,      // came with a job ticket of its own, which stays with it when it is moved
     JOB2_REST_FAILED = 0x40000,     // failed, with all that is left of its document: that can't be read any further
     JOB2_COPIES_APART = 0x80000,    // a later page of a document: copies don't count in its number, as they did earlier
-    JOB2_COPIES_TO_COME = 0x100000  // a page that failed in imaging: without the copies that its document asks for
+    JOB2_COPIES_TO_COME = 0x100000,  // a page that failed in imaging: without the copies that its document asks for
+    JOB2_CUT_OFF = 0x200000          // somebody has released the page, though it doesn't fit on its paper
 };
 
 struct PAGEFILETYPE {    // format code pair of one plate; equal for a plain plate

@@ -3,6 +3,7 @@
 #include "kxlib/files/unique_fd.h"
 #include "kxlib/jobs/disk_room.h"
 #include "kxlib/jobs/finished_jobs.h"
+#include "kxlib/jobs/image_again.h"
 #include "kxlib/jobs/testing/jobs_fixture.h"
 #include "kxlib/log/step.h"
 #include "kxlib/net/budget.h"
@@ -100,6 +101,12 @@ TEST_F(Jobs, pagesGiveWayOnALowDisk)
     }
     EXPECT_TRUE(mayBegin(last));
     KXPAGEWRITER{last};  // he has had it, and the others go on
+
+    KXJobSetStatus(4, JOBSTATUS_WAITING_MEDIA);
+    ASSERT_EQ(KXJobGiveWay(4), 0);
+    const auto too_wide = KXJobFindByJobIDReadonly(4);
+    EXPECT_EQ(std::pair(too_wide->status, too_wide->waits_for), std::pair(JOBSTATUS_HELD, std::string("the printer")));
+    EXPECT_TRUE(too_wide->flags2 & JOB2_CUT_OFF) << "whoever releases it isn't asked again";
 }
 
 TEST_F(Jobs, aLowDiskKeepsTheRoomThatItHas)

@@ -39,7 +39,7 @@ MISSINGPAGES missingPages()
     MISSINGPAGES documents;
     for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_DUPLEX})
         for (const auto& job : KXJobGetGenericQueue(queue)) {
-            const bool is_held = job->status == JOBSTATUS_HELD;
+            const bool is_held = job->status == JOBSTATUS_HELD || job->status == JOBSTATUS_WAITING_MEDIA;
             if (job->status > JOBSTATUS_WAITING && !is_held) {
                 documents.stopped.insert(job->document);
             } else if (is_held || queue != QUEUE_DUPLEX) {

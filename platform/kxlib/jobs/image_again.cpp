@@ -35,7 +35,12 @@ void forgetPages(KXJOB& job)
     job.printer_id = 0;
     job.driver_file_name.clear();
     job.done_time = 0;
-    job.waits_for.clear();
+    if (job.status == JOBSTATUS_WAITING_MEDIA) {  // only a rendered page can: whoever releases it has read the reason
+        job.status = JOBSTATUS_HELD;
+        job.flags2 |= JOB2_CUT_OFF;
+    } else {
+        job.waits_for.clear();
+    }
 }
 
 int KXJobGiveWay(unsigned id)

@@ -110,7 +110,11 @@ KXQUEUE jobqueue::alongRoute(const KXJOB& job, std::optional<KXJOB>& record)
         changed().document_page = std::max(1u, job.document_page);
     }
     if (is_imaged && job.flags2 & JOB2_COPIES_TO_COME) changed().flags2 &= ~unsigned(JOB2_COPIES_TO_COME);
-    return nextQueue(record ? *record : job);
+    const KXQUEUE next = nextQueue(record ? *record : job);
+    // Rendering has found that the page doesn't fit on its paper.
+    const bool is_spoilt = job.queue == QUEUE_RENDER && !(record ? *record : job).waits_for.empty();
+    if (is_spoilt && belongsToPrinters(next)) changed().status = JOBSTATUS_WAITING_MEDIA;
+    return next;
 }
 
 // After a stop, and when others needed the room, a document that has begun goes on first.

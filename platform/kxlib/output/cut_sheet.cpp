@@ -25,11 +25,15 @@ int SHEETEXTENT::startOf(unsigned pixels, double resolution) const
     return int(std::lround((first * (1 - covered) - before) * resolution));
 }
 
-bool SHEETEXTENT::cutsOff(int start, unsigned pixels, double resolution) const
+double SHEETEXTENT::lost(int start, unsigned pixels, double resolution) const
 {
     const double from = before + start / resolution, to = from + pixels / resolution;
-    const double lost = std::max(0.0, -from) + std::max(0.0, to - length);
-    return length > 0 && lost > (before < 0 ? usual_bleed : point);
+    return length > 0 ? std::max(0.0, -from) + std::max(0.0, to - length) : 0;
+}
+
+bool SHEETEXTENT::cutsOff(int start, unsigned pixels, double resolution) const
+{
+    return lost(start, pixels, resolution) > (before < 0 ? usual_bleed : point);
 }
 
 bool SHEETEXTENT::lacksBleed(unsigned pixels, double resolution) const

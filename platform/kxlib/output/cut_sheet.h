@@ -21,6 +21,7 @@ struct SHEETEXTENT {
     // begins between them.
     int startOf(unsigned pixels, double resolution) const;
 
+    double lost(int start, unsigned pixels, double resolution) const;  // of what begins there, beyond both edges
     // What begins there loses more than what lies in the margins, or than the bleed of a page without margins.
     bool cutsOff(int start, unsigned pixels, double resolution) const;
     // The page ends with the sheet, where the printer prints beyond the edge.

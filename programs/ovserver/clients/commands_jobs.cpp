@@ -435,7 +435,12 @@ REPLY setJobStatus(REQUEST& request)
     for (const unsigned id : for_former_driver) changing.erase(id);
     // At once, or a printer that waits would begin with the first one that is released.
     KXJobsUpdate(changing, [&](KXJOB& job) {
-        if (hold && job.status == JOBSTATUS_FAILED) return;  // it stands anyway, and its release sees what has changed
+        const bool is_cut_off = job.status == JOBSTATUS_WAITING_MEDIA;
+        if (hold && (job.status == JOBSTATUS_FAILED || is_cut_off)) return;  // it stands anyway; its release sees why
+        if (is_cut_off) {
+            job.flags2 |= JOB2_CUT_OFF;
+            job.pool_key = {};  // for another printer it would wait anew
+        }
         if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_IMAGE || job.queue == QUEUE_RENDER)) renewSetups(job);
         if (job.status == JOBSTATUS_FAILED && (job.queue == QUEUE_AUTODETECT || job.queue == QUEUE_ASSET))
             renewTicket(job);

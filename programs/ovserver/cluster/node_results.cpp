@@ -7,6 +7,7 @@
 #include "kxlib/store/earlier_items.h"
 #include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
+#include "programs/ovserver/queues/failed_job.h"
 #include "shared/daemon/job_results.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
@@ -109,6 +110,7 @@ int takeRendered(const KXJOB& queued, const PAGESETUP& pagesetup, NODECALLS& cal
     for (const KXJOB& part : parts) calls.keepFilesOf(part);
     KXLOG(LOG_LEVEL_JOB, "Rendering time: %s for job %s on node %s", ElapsedTime(job.render_time).c_str(),
           job.name.c_str(), queued.node_name.c_str());
+    tellIfItWaitsForMedia(job.id);
     return 0;
 }
 

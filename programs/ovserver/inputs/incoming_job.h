@@ -18,7 +18,8 @@ struct JOBORIGIN {
 };
 
 // What only the server says of a job; a sender's flags2 never have these.
-constexpr unsigned flags2_of_server = JOB2_AUTOMATIC_CHECK | JOB2_WITHOUT_LOGIN | JOB2_OWN_TICKET | JOB2_REST_FAILED;
+constexpr unsigned flags2_of_server =
+    JOB2_AUTOMATIC_CHECK | JOB2_WITHOUT_LOGIN | JOB2_OWN_TICKET | JOB2_REST_FAILED | JOB2_CUT_OFF;
 
 // A job as it enters the spool queue: active, with a new id and one received file. The caller adds copies, keys and
 // flags, calls KXJobAddToQueue, takes the data in and calls KXARRIVAL::moveOn. size: of the whole file. Where it isn't

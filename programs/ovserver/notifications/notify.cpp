@@ -219,6 +219,7 @@ void notifyJobFailed(const KXJOB& job)
     if (!notification_mode_enabled || failure == std::end(failures)) return;
     const std::string doing = failure->doing;
     std::string body = job.name + " has failed while " + doing + ".\n" + describe(job);
+    if (job.status == JOBSTATUS_WAITING_MEDIA) body += "\nIt waits: " + job.waits_for + '\n';
     if (!job.log.empty()) body += "\nThe following errors were generated while processing the job\n" + linesOf(job.log);
     tellOfJob(failure->event, job, job.name + " has failed " + doing, body);
 }

@@ -7,6 +7,7 @@
 #include "kxlib/threads/device_time.h"
 #include "kxlib/threads/pool.h"
 #include "programs/ovserver/inputs/drop_folder.h"
+#include "programs/ovserver/queues/failed_job.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/web/sqldb_jobstats.h"
 #include "shared/render/job/process.h"
@@ -98,6 +99,26 @@ TEST_F(Notifications, areSentAgainWhereTheServerRefusesThemForTheMoment)
     const std::string text = mails(1);
     EXPECT_EQ(countOf(text, "owner@example.com: greylisted has failed rendering\n"), 1u) << text;
     setDeviceSecond(1s);
+}
+
+TEST_F(Notifications, tellOnceOfADocumentThatDoesNotFitOnItsPaper)
+{
+    const unsigned first = AllocateJobNo(), second = AllocateJobNo();
+    KXJOB page{.ownership = OWNERSHIP{1, 1, 0744},
+               .name = "Plan",
+               .status = JOBSTATUS_WAITING_MEDIA,
+               .queue = QUEUE_PRINT,
+               .waits_for = "only 914 mm fit",
+               .document = first};
+    for (const unsigned id : {first, second}) {
+        page.id = id;
+        ASSERT_EQ(KXJobAddToQueue(page), 0);
+        tellIfItWaitsForMedia(id);
+    }
+    notifyJobFailed({.ownership = OWNERSHIP{1, 1, 0744}, .name = "Next", .queue = QUEUE_RENDER});
+    const std::string text = mails(2);
+    EXPECT_EQ(countOf(text, "\nIt waits: only 914 mm fit\n"), 1u) << text;
+    EXPECT_EQ(countOf(text, "Next has failed rendering\n"), 1u) << text;
 }
 
 TEST_F(Notifications, reachAllWhosePagesShareASheet)

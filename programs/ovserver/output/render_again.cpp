@@ -194,6 +194,7 @@ KXJOBEDIT forgetRendering(const KXJOB& page, KXKEY_ELEMENT pagesetup, KXKEYTO<TY
                 job.flags &= ~unsigned(JOB_NEST);
             }
             job.flags = (job.flags & ~former_flags) | flags;
+            job.flags2 &= ~unsigned(JOB2_CUT_OFF);
             if (!sender_wants_both_sides) job.flags2 &= ~unsigned(JOB2_DUPLEX);
             job.flags2 |= flags2;
         }

@@ -44,7 +44,11 @@ struct JOBKIND {
 JOBKIND kinds[] = {
     {QUEUE_IMAGE, NODE_IMAGE, &CLUSTERNODE::image, cleanupImageJobPages, ImageJob, "Job %s failed to image"},
     {QUEUE_RENDER, NODE_RENDER, &CLUSTERNODE::render, cleanupRenderJobPages,
-     [](KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log) { return RenderJob(job, slot.abort_flag, log); },
+     [](KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log) {
+         const int result = RenderJob(job, slot.abort_flag, log);
+         tellIfItWaitsForMedia(job.id);
+         return result;
+     },
      "Job %s failed to render"},
     {QUEUE_ASSET, NODE_ASSET, &CLUSTERNODE::asset, cleanupImageJobPages, ImageJob, "Job %s failed to generate asset"},
 };

@@ -24,7 +24,21 @@
 
 namespace {
 
-void warnOfSheet(const DISPLAYLIST& list)
+// Bleed with crop marks and a slightly larger paper are cut off on purpose, and so is what somebody has placed there.
+// What loses more would mostly spoil paper.
+bool isSpoilt(const DISPLAYLIST& list, const DISPLAYITEM& page)
+{
+    constexpr double on_purpose = 40 / 25.4;  // both edges
+    const CUTSHEET& sheet = list.sheet;
+    const double lost = std::max({sheet.roll_width > 0 ? page.width / list.x_resolution - sheet.roll_width : 0,
+                                  sheet.across.lost(page.x, page.width, list.x_resolution),
+                                  sheet.down.lost(page.y, page.height, list.y_resolution)});
+    const bool is_on_roll = sheet.roll_width > 0;  // where image_y is but a gap between prints
+    return lost > on_purpose && page.pagesetup.image_x == 0 && (is_on_roll || page.pagesetup.image_y == 0);
+}
+
+// A page that would be spoilt gets a reason to wait, unless somebody has released it.
+void warnOfSheet(const DISPLAYLIST& list, KXJOB& job)
 {
     const SHEETEXTENT &across = list.sheet.across, &down = list.sheet.down;
     const double x_dpi = list.x_resolution, y_dpi = list.y_resolution;
@@ -35,14 +49,22 @@ void warnOfSheet(const DISPLAYLIST& list)
         const PICTURESIZE whole{item.width / x_dpi, item.height / y_dpi},
             printed = KXDisplayListPrintedSize(list, item);
         const bool fits_turned = !is_logo && list.sheet.turns(whole.width, whole.height);
+        const char* const paper = list.sheet.roll_width > 0 ? "roll" : "sheet";
         KXLOG(LOG_LEVEL_WARNING,
-              "The %s of job %s reaches beyond the %s: of %ld x %ld mm only %ld x %ld mm are printed. "
-              "Make it smaller%s",
-              is_logo ? "logo" : "page", item.job.name.c_str(), list.sheet.roll_width > 0 ? "roll" : "sheet",
-              mm(whole.width), mm(whole.height), mm(printed.width), mm(printed.height),
-              is_logo       ? ""
-              : fits_turned ? ", or turn it"
-                            : ", or print it in strips");
+              "The %s of job %s reaches beyond the %s: of %ld x %ld mm only %ld x %ld mm fit. Make it smaller%s",
+              is_logo ? "logo" : "page", item.job.name.c_str(), paper, mm(whole.width), mm(whole.height),
+              mm(printed.width), mm(printed.height),
+              is_logo || isDraxelNestedKXJOB(item.job) ? ""  // a template's sheet is neither turned nor cropped
+              : fits_turned                            ? ", or turn it"
+              : list.sheet.roll_width > 0              ? ", or print it in strips"
+                                                       : ", choose a larger sheet, or print it in strips");
+        if (is_logo || job.flags2 & JOB2_CUT_OFF || !isSpoilt(list, item)) continue;
+        char reason[200];
+        std::snprintf(reason, sizeof reason,
+                      "only %ld x %ld of %ld x %ld mm fit on the %s: release it to print it so, or move it to another "
+                      "page set-up",
+                      mm(printed.width), mm(printed.height), mm(whole.width), mm(whole.height), paper);
+        job.waits_for = reason;
     }
     const DISPLAYITEM& page = list.items.front();
     if (across.lacksBleed(page.width, x_dpi) || down.lacksBleed(page.height, y_dpi))
@@ -53,6 +75,8 @@ void warnOfSheet(const DISPLAYLIST& list)
 
 class ComposedPage final : public ORDEREDSTAGE {
 public:
+    explicit ComposedPage(KXJOB& job) : job_(job) {}
+
     int ReadScanline(const SCANLINEBUF&, SCANLINEBUF& output, unsigned line) override
     {
         return KXDisplayListReadScanline(list, output, line);
@@ -63,11 +87,14 @@ public:
     }
     int PostPage() override
     {
-        warnOfSheet(list);
+        warnOfSheet(list, job_);
         return 0;
     }
 
     DISPLAYLIST list;
+
+private:
+    KXJOB& job_;
 };
 
 // The colour-space stage draws a chart of L*a*b* colours below its page. A job that is that chart has nothing above it.
@@ -233,7 +260,7 @@ std::unique_ptr<RENDEROBJECT> noPage(const RENDEROBJECT& source, const PAGESETUP
     return none;
 }
 
-int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup)
+int compose(ComposedPage& stage, KXJOB& job, const PAGESETUP& pagesetup)
 {
     DISPLAYLIST& list = stage.list;
     list.x_resolution = pagesetup.x_resolution;
@@ -246,7 +273,7 @@ int compose(ComposedPage& stage, const KXJOB& job, const PAGESETUP& pagesetup)
     if (KXDisplayListInit(list, stage.colourspace_paper_profile ? &*stage.colourspace_paper_profile : nullptr))
         return -1;
     if (list.format.width && list.height) return 0;
-    warnOfSheet(list);
+    warnOfSheet(list, job);
     KXLOG(LOG_LEVEL_ERROR, "%s", list.format.width ? "Zero height page aborted" : "Zero width page aborted");
     return -1;
 }
@@ -296,7 +323,7 @@ int describePage(ComposedPage& stage, const KXJOB& job, PAGESETUP& pagesetup)
 
 STAGE_INIT(ovsepsInputInit)
 {
-    auto stage = std::make_unique<ComposedPage>();
+    auto stage = std::make_unique<ComposedPage>(job);
     CopyRenderPipelineParameters(*stage, producer);
     if (earlier) return stage;  // an imaged page has exactly one page
     stage->page_sequence = 1;
