@@ -99,8 +99,9 @@ std::shared_ptr<const KXJOB> KXJobGetNextJob(KXQUEUE queue, int printer_id = 0);
 std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::function<bool(const KXJOB& job)>& wanted);
 // The same for the print queue, where documents stand in the order in which they came. Their pages are rendered side by
 // side, but reach their printer in their order: a page is passed over while an earlier one is waiting or active in the
-// render or print queue, or is imaged again. A printer that can't print begins no document of a pool that has one which
-// can, and one that has left a pool begins none of its documents.
+// render or print queue, or is imaged again. A document also waits for earlier ones of its sender that are still coming
+// to the printer, which stands still for them for half a minute at the most. A printer that can't print begins no
+// document of a pool that has one which can, and one that has left a pool begins none of its documents.
 std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id);
 // After a page was printed: its document's next one comes first from here on. Papers of two customers mustn't mix in a
 // tray, so a printer of cut sheets gets nothing else while that page is drawn or rendered, for half a minute at the

@@ -212,6 +212,63 @@ TEST_F(Jobs, ofOneDocumentArePrintedInTheOrderOfItsPages)
     EXPECT_TRUE(KXJobGetNextToPrint(6)) << "which may need the room that this one takes";
 }
 
+TEST_F(Jobs, ofOneSenderArePrintedInTheOrderInWhichTheyCame)
+{
+    const auto add = [](unsigned id, KXQUEUE queue, const char* source, JOBSTATUS status = JOBSTATUS_WAITING,
+                        int printer = 5, const char* waits_for = "", unsigned document = 0) {
+        KXJOB job = jobIn(queue, id, status);
+        job.document = document;
+        job.source = source;
+        job.printer_id = printer;
+        job.waits_for = waits_for;
+        ASSERT_EQ(KXJobAddToQueue(job), 0);
+    };
+    add(100, QUEUE_PRINT, "anna");
+    add(101, QUEUE_PRINT, "ben");
+    const struct {
+        const char* what;  // of the first document
+        KXQUEUE queue;
+        unsigned next;
+        const char* source = "anna";
+        JOBSTATUS status = JOBSTATUS_WAITING;
+        int printer = 5;
+        const char* waits_for = "";
+    } cases[] = {
+        {"waits to be drawn", QUEUE_IMAGE, 101},
+        {"is being rendered", QUEUE_RENDER, 101, "anna", JOBSTATUS_ACTIVE},
+        {"is joined with its other side", QUEUE_DUPLEX, 101},
+        {"is somebody else's", QUEUE_IMAGE, 100, "cleo"},
+        {"has failed", QUEUE_IMAGE, 100, "anna", JOBSTATUS_FAILED},
+        {"is held", QUEUE_RENDER, 100, "anna", JOBSTATUS_HELD},
+        {"goes to another printer", QUEUE_RENDER, 100, "anna", JOBSTATUS_WAITING, 6},
+        {"may need the room of the others", QUEUE_IMAGE, 100, "anna", JOBSTATUS_WAITING, 5, room_on_the_disk},
+    };
+    for (const auto& c : cases) {
+        add(1, c.queue, c.source, c.status, c.printer, c.waits_for);
+        EXPECT_EQ(KXJobGetNextToPrint(5)->id, c.next) << c.what;
+        KXJobRemove(1);
+    }
+    add(1, QUEUE_IMAGE, "anna", JOBSTATUS_ACTIVE);
+    restart();
+    EXPECT_EQ(KXJobGetNextToPrint(5)->id, 101u) << "it goes on being drawn";
+    for (const unsigned id : {1, 101}) KXJobRemove(id);
+
+    setDeviceSecond(std::chrono::milliseconds(10));
+    const auto begun = std::chrono::steady_clock::now();
+    const auto stands = [&] { return std::chrono::steady_clock::now() - begun; };
+    add(1, QUEUE_IMAGE, "anna");
+    for (unsigned id = 1; !KXJobGetNextToPrint(5) && stands() < std::chrono::seconds(10); id = 3 - id) {
+        add(3 - id, QUEUE_IMAGE, "anna");
+        KXJobRemove(id);
+    }
+    EXPECT_GE(stands(), std::chrono::milliseconds(300));
+    EXPECT_LT(stands(), std::chrono::seconds(10)) << "others that are released or moved meanwhile don't prolong it";
+    EXPECT_TRUE(KXJobGetNextToPrint(5)) << "the printer's thread asks once more";
+    add(3, QUEUE_IMAGE, "anna", JOBSTATUS_ACTIVE, 5, "", 1);
+    EXPECT_TRUE(KXJobGetNextToPrint(5)) << "a long document is waited for once, not for each of its pages";
+    setDeviceSecond(std::chrono::seconds(1));
+}
+
 TEST_F(Jobs, ofADocumentOnCutSheetsArePrintedTogether)
 {
     constexpr unsigned book = 100;

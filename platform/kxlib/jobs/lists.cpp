@@ -27,6 +27,13 @@ bool isToJoin(const JOBROW& row)
            (row.queue == QUEUE_NEST && row.status <= JOBSTATUS_WAITING);
 }
 
+// Drawn, rendered or joined with its other side. A page that is to be nested may wait for others for minutes.
+bool isComing(const JOBROW& row)
+{
+    return row.status <= JOBSTATUS_WAITING &&
+           (row.queue == QUEUE_IMAGE || row.queue == QUEUE_RENDER || row.queue == QUEUE_DUPLEX);
+}
+
 // With `mutex` held. Null: the record must be read.
 std::shared_ptr<const KXJOB> shown(ENTRY& entry)
 {
@@ -108,6 +115,25 @@ bool mustWaitForEarlierPage(unsigned id)
         // While a document is being moved, its former printer takes no page from the middle.
         return other.row.queue != QUEUE_PRINT || other.row.printer == entry->row.printer;
     });
+}
+
+// An earlier document of its sender is still coming to the same printer, which may stand still for it until then.
+bool mustWaitForEarlierDocument(const KXJOB& ready, std::chrono::steady_clock::time_point stands_until)
+{
+    const std::lock_guard lock(q.mutex);
+    const ENTRY* const entry = entryOf(ready.id);
+    if (!entry || ready.source.empty()) return false;
+    for (const PAGEAGE& page : q.coming[entry->row.printer]) {
+        if (page.document >= entry->row.position) break;
+        const ENTRY& earlier = q.jobs.at(page.id);
+        const bool is_of_sender = earlier.record && earlier.record->source == ready.source;
+        // One that waits for room on the disk may need that of what is ready.
+        if (!is_of_sender || !earlier.record->waits_for.empty() || q.stopped[earlier.row.queue]) continue;
+        auto& awaited_until = q.awaited_until.try_emplace(page.document, stands_until).first->second;
+        awaited_until = std::min(awaited_until, stands_until);
+        if (std::chrono::steady_clock::now() < awaited_until) return true;
+    }
+    return false;
 }
 
 // Of the document that the printer has begun, on its way there. Null: there is none, or nothing is to wait for it.
@@ -203,6 +229,7 @@ void jobqueue::list(const JOBROW& row)
     if (row.status == JOBSTATUS_FAILED) q.failed.insert(row.id);
     if (isOnItsWay(row)) q.to_print.insert(PAGEAGE(row));
     if (isToJoin(row)) q.to_join.insert(PAGEAGE(row));
+    if (isComing(row)) q.coming[row.printer].insert(PAGEAGE(row));
     countFile(q.received, row.received);
     if (isFinished(row.queue)) return;
     countFile(q.unprinted, row.received);
@@ -216,6 +243,7 @@ void jobqueue::unlist(const JOBROW& row)
     q.failed.erase(row.id);
     q.to_print.erase(PAGEAGE(row));
     q.to_join.erase(PAGEAGE(row));
+    q.coming[row.printer].erase(PAGEAGE(row));
     uncountFile(q.received, row.received);
     if (isFinished(row.queue)) return;
     uncountFile(q.unprinted, row.received);
@@ -335,7 +363,9 @@ std::shared_ptr<const KXJOB> KXJobGetNextWantedJob(KXQUEUE queue, const std::fun
     return nullptr;
 }
 
-std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
+// Null with `stands_still`: something may be ready, but waits for what comes before it.
+static std::shared_ptr<const KXJOB> nextToPrint(int printer_id, std::chrono::steady_clock::time_point stands_until,
+                                                bool& stands_still)
 {
     const std::set<KXKEY_ELEMENT> sparing = poolsThatSpare(printer_id);
     const auto wanted = [&](const KXJOB& job) {
@@ -344,11 +374,31 @@ std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
     if (const auto page = nextPageOfBegun(printer_id)) {
         // One that waits for room on the disk may need that of the pages which are ready.
         const bool is_coming = page->queue != QUEUE_PRINT;
-        if (is_coming && page->waits_for.empty() && !KXJobLacksPrinter(*page)) return nullptr;
+        stands_still = is_coming && page->waits_for.empty() && !KXJobLacksPrinter(*page);
+        if (stands_still) return nullptr;
         if (!is_coming && page->status == JOBSTATUS_WAITING && wanted(*page)) return page;
     }
-    return firstWantedJob(QUEUE_PRINT, printer_id, wanted,
+    const auto wanted_now = [&](const KXJOB& job) {
+        if (!wanted(job)) return false;
+        const bool waits = mustWaitForEarlierDocument(job, stands_until);
+        stands_still = stands_still || waits;
+        return !waits;
+    };
+    return firstWantedJob(QUEUE_PRINT, printer_id, wanted_now,
                           sparing.empty() || KXPrinterCanPrint(printer_id) ? no_limit : most_asked_of_a_printer);
+}
+
+std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
+{
+    std::unique_lock lock(q.mutex);
+    const auto latest = std::chrono::steady_clock::now() + deviceTime(std::chrono::seconds(30));
+    const auto stands_until = q.standing.try_emplace(printer_id, latest).first->second;
+    lock.unlock();
+    bool stands_still = false;
+    auto next = nextToPrint(printer_id, stands_until, stands_still);
+    lock.lock();
+    if (next || !stands_still) q.standing.erase(printer_id);
+    return next;
 }
 
 void KXJobFinishFirst(const KXJOB& printed)

@@ -109,6 +109,7 @@ struct LISTS {  // what memory holds from a start to a stop
     std::unordered_map<std::string, unsigned> unprinted;  // and how many of them aren't finished
     std::set<PAGEAGE> to_print;                           // pages and sheets on their way to a printer,
     std::set<PAGEAGE> to_join;                            // and pages of which a sheet is made first
+    std::map<int, std::set<PAGEAGE>> coming;              // by printer: what is still made for it
     std::unordered_map<unsigned, unsigned> on_sheets;     // on how many sheets that aren't printed yet a job stands
     CHANGES unwritten;                                    // on a full disk
     std::map<unsigned, std::int64_t> suspects;            // jobs that may be what ends the daemon, until they move on
@@ -117,6 +118,10 @@ struct LISTS {  // what memory holds from a start to a stop
     std::deque<std::shared_ptr<const KXJOB>> gone;  // how the last jobs have ended, the newest last
     std::array<bool, QUEUE_ASSET + 1> stopped{};
     std::shared_ptr<const KXJOBCALLBACKS> callbacks;
+    // Printers that stand still for what is coming, although something is ready: until when at most.
+    std::map<int, std::chrono::steady_clock::time_point> standing;
+    // By document: until when later ones of its sender wait for it. After that none does, however many pages it has.
+    std::unordered_map<unsigned, std::chrono::steady_clock::time_point> awaited_until;
 };
 
 struct JOBQUEUE : LISTS {

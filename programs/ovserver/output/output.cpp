@@ -26,6 +26,13 @@ void startPrinting(int printer_id)
         outputinfo.printing.erase(printer_id);
 }
 
+// Then its thread looks for the next job itself.
+bool isPrinting(int printer_id)
+{
+    const std::shared_lock lock(outputinfo.lock);
+    return outputinfo.printing.contains(printer_id);
+}
+
 void KXOutputQueueManager()
 {
     guarded(noteCopiesBeforeKill);
@@ -38,7 +45,8 @@ void KXOutputQueueManager()
         }
         for (const DBASEFILEINFO& item : KXGetDBListNonPacket(TYPE_PRINTER)) {
             const auto printer = KXPeekDBFile<TYPE_PRINTER>(item.id);
-            if (printer && printer->flags & PRINTER_ENABLED && KXJobGetNextToPrint(item.id)) startPrinting(item.id);
+            const bool is_free = printer && printer->flags & PRINTER_ENABLED && !isPrinting(item.id);
+            if (is_free && KXJobGetNextToPrint(item.id)) startPrinting(item.id);
         }
         KXDuplexingAndNestingManager();
     }
