@@ -7,7 +7,6 @@
 #include "kxlib/output/paperprofile.h"
 #include "kxlib/plugins/model_names.h"
 #include "kxlib/plugins/printer_status.h"
-#include "kxlib/system/start.h"
 #include "kxlib/system/units.h"
 #include "kxlib/usergui/options.h"
 #include "kxlib/usergui/papers.h"
@@ -16,7 +15,6 @@
 #include "programs/kxclient/settings.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <functional>
 #include <thread>
 
@@ -255,12 +253,6 @@ private:
     USERGUI options_;
     std::vector<PRINTERINKINFO> cartridges_;
 };
-
-std::string wholePathOf(const std::string& folder)  // as far as the client knows the server's installation
-{
-    const std::filesystem::path& root = KXGetVariables()->root;
-    return root.empty() ? folder + " of the server" : (root / folder).string();
-}
 
 // The colours of the output profile that the printer's inks need; empty where the general profiles will do.
 std::vector<CMYKCOLOUR> coloursOfOwnProfile(SERVER_COLOURSPACE colourspace, const PAPERPROFILE& inks)

@@ -120,6 +120,7 @@ template <unsigned Type, class Change> void changeItem(SERVERCONNECTION& server,
 void storeUnlessChanged(const std::function<std::uint64_t()>& version, const std::function<void(std::uint64_t)>& store);
 
 std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key);  // empty for an unset one
+std::string wholePathOf(const std::string& path);  // as far as the client knows the server's installation
 OUTPUTDRIVERINFO describeDriver(SERVERCONNECTION& server, const std::string& file_name);
 
 // Printers often have a name for each paper. On a terminal, whoever has switched one on reads which others take jobs at

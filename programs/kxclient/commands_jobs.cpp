@@ -14,6 +14,7 @@
 #include <map>
 #include <poll.h>
 #include <set>
+#include <tuple>
 #include <unistd.h>
 
 namespace {
@@ -192,26 +193,59 @@ void tellWhatHelps(SERVERCONNECTION& server, const std::vector<PACKETITEM>& repl
         if (!text.empty()) std::fprintf(stderr, "%s\n", text.c_str());
 }
 
-// Files from hot folders are moved to the server, whose copy goes with the last of their jobs. So before failed and
-// finished ones are deleted, whoever does it on a terminal can think again. What may still cost paper ends at once.
-void letOnlyCopiesBeKept(SERVERCONNECTION& server, const JOBIDLIST& jobs, bool whole_documents)
+bool cameByHotFolder(const KXJOB& job) { return job.source.ends_with(" DropFolder"); }
+
+bool isOnTerminal() { return ::isatty(STDERR_FILENO) && ::isatty(STDIN_FILENO); }
+
+void letThinkAgain(const std::string& about)
 {
     constexpr int seconds = 5;
-    if (!::isatty(STDERR_FILENO) || !::isatty(STDIN_FILENO)) return;
+    std::fprintf(stderr, "%s. Ctrl-C within %d seconds keeps all; Enter goes on\n", about.c_str(), seconds);
+    pollfd keyboard{STDIN_FILENO, POLLIN, 0};
+    char typed[100];  // unread, it would end the next pause, too
+    if (::poll(&keyboard, 1, seconds * 1000) > 0) std::ignore = ::read(STDIN_FILENO, typed, sizeof typed);
+}
+
+// Files from hot folders are moved to the server, whose copy goes with the last of their jobs if that has failed or
+// finished. What may still cost paper ends at once.
+void letOnlyCopiesBeKept(SERVERCONNECTION& server, const JOBIDLIST& jobs, bool whole_documents)
+{
+    if (!isOnTerminal()) return;
+    std::vector<KXJOB> last;
     for (const unsigned id : jobs.ids) {
         const std::optional<KXJOB> job = getJob(server, id);
-        if (!job || !job->source.ends_with(" DropFolder") || isOnSheet(*job) || (whole_documents && ended(*job)))
-            continue;
-        const auto mayBeUrgent = [&](const KXJOB& other) {
-            return goesOn(other) && (other.document == job->document || std::ranges::count(jobs.ids, other.id) > 0);
-        };
-        if (!unfinishedJobs(server, mayBeUrgent).empty()) return;
+        if (!job) continue;
+        if (goesOn(*job)) return;
+        const bool stays = isOnSheet(*job) || (whole_documents && ended(*job)) || receivedFile(*job).path.empty();
+        if (cameByHotFolder(*job) && !stays)  // thousands of whole records would fill the memory
+            last.push_back({.name = job->name,
+                            .input_pages = {{.received_files = {receivedFile(*job)}}},
+                            .document = job->document});
+    }
+    if (last.empty()) return;
+    unfinishedJobs(server, [&](const KXJOB& other) {
+        if (goesOn(other)) std::erase_if(last, [&](const KXJOB& job) { return job.document == other.document; });
+        return false;
+    });
+    if (!last.empty())
+        letThinkAgain("The server's copy of a file goes with its last job. " + plain(last[0].name) +
+                      " came by a hot folder, so there may be no\nother than " +
+                      plain(wholePathOf(receivedFile(last[0]).path)));
+}
+
+// The server keeps the only copy of what nobody has printed.
+void tellOfKeptFile(SERVERCONNECTION& server, const JOBIDLIST& cancelled_jobs)
+{
+    if (!::isatty(STDERR_FILENO)) return;
+    letThemEnd(server, cancelled_jobs);
+    for (const unsigned id : cancelled_jobs.ids) {
+        const std::optional<KXJOB> job = getJob(server, id);
+        const auto isOfSame = [&](const KXJOB& other) { return other.document == job->document; };
+        if (!job || !cancelled(*job) || !cameByHotFolder(*job) || !unfinishedJobs(server, isOfSame).empty()) continue;
         std::fprintf(stderr,
-                     "The server's copy of a file goes with its last job. %s came by a hot folder, so there may be no\n"
-                     "other than %s. Ctrl-C within %d seconds keeps all; Enter goes on\n",
-                     plain(job->name).c_str(), plain(receivedFile(*job).path).c_str(), seconds);
-        pollfd keyboard{STDIN_FILENO, POLLIN, 0};
-        ::poll(&keyboard, 1, seconds * 1000);
+                     "The server keeps the file of %s for now: `bin/kxclient release %u` tells how to print it, "
+                     "`bin/kxclient cancel %u` deletes it, if `bin/kxclient jobs done` lists no other page of it\n",
+                     plain(job->name).c_str(), id, id);
         return;
     }
 }
@@ -233,6 +267,7 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     forgetDocumentsOfOthers(server, reply, documents);
     if (!documents.empty()) letThemEnd(server, jobs);
     tellOfFurtherPages(server, std::move(documents), jobs);
+    tellOfKeptFile(server, jobs);
     return tellOfOthers(reply, "cancelled");
 }
 
@@ -265,18 +300,28 @@ std::string howToKeepFromPrinting(SERVERCONNECTION& server, const KXJOB& job)
     return {};
 }
 
+// A sheet has none of its own. If its pages are of one document, theirs is meant.
+std::string fileOf(SERVERCONNECTION& server, const KXJOB& job)
+{
+    const RIPJOBPAGE* page = KXFindRipJobPageOfType(job.output_pages, PAGE_DUPLEX);
+    if (!page) page = KXFindRipJobPageOfType(job.output_pages, PAGE_NEST);
+    if (!page || !receivedFile(job).path.empty()) return receivedFile(job).path;
+    const std::optional<KXJOB> first = getJob(server, page->page_number);
+    return first && first->document == job.document ? receivedFile(*first).path : "";
+}
+
 // With the server's copy of its file, if the server runs in this installation and the user may read that.
 std::string howToPrintAgain(SERVERCONNECTION& server, const KXJOB& job)
 {
     const std::filesystem::path& root = KXGetVariables()->root;
-    const std::string& file = receivedFile(job).path;
+    const std::string file = fileOf(server, job);
     if (!ended(job) || root.empty() || file.empty() || ::access((root / file).c_str(), R_OK) != 0) return {};
     const auto option = [&](const char* name, KXKEY_ELEMENT key) {
         return key.isSet() ? name + shellWord(nameOfKey(server, key)) : "";
     };
     return "The server has a copy, with all pages of the document:\n    bin/kxclient print" +
            option(" --to ", job.pagesetup_key) + option(" --media ", job.media_key) +
-           option(" --ticket ", job.jobticket_key) + ' ' + shellWord(file);
+           option(" --ticket ", job.jobticket_key) + ' ' + shellWord(wholePathOf(file));
 }
 
 int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -365,7 +410,8 @@ std::span<const CLIENTCOMMAND> jobCommands()
         {"cancel", "NUMBER...|QUEUE", "ends jobs", 1, any_number, cancelJobs,
          "    --document      ends all pages of the job's document, also those that are still to come\n"
          "Each page is a job of its own. A queue's name means all its jobs: `bin/kxclient cancel done` tidies up.\n"
-         "The server's copy of a file goes with its last job. What came by a hot folder may have no other."},
+         "The server's copy of a file goes with its last job. One that waited, and came by a hot folder, stays in the\n"
+         "queue \"done\" until you cancel it there, too, without --document."},
         {"hold", "NUMBER...|QUEUE", "keeps jobs where they are", 1, any_number, holdJobs,
          "A job that is being worked on isn't held. A page leaves the sheet that it shares with others, but pages for both\n"
          "sides of a sheet wait together."},

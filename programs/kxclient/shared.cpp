@@ -3,6 +3,7 @@
 #include "kxlib/items/json.h"
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/system/plain_text.h"
+#include "kxlib/system/start.h"
 
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -11,6 +12,7 @@
 #include <cctype>
 #include <charconv>
 #include <cstring>
+#include <filesystem>
 #include <iostream>
 #include <termios.h>
 #include <unistd.h>
@@ -186,6 +188,12 @@ OUTPUTDRIVERINFO describeDriver(SERVERCONNECTION& server, const std::string& fil
 std::string plain(std::string text) { return KXPlainText(std::move(text)); }
 
 std::string shellWord(const std::string& text) { return KXShellWord(plain(text)); }
+
+std::string wholePathOf(const std::string& path)
+{
+    const std::filesystem::path& root = KXGetVariables()->root;
+    return root.empty() ? path + " of the server" : (root / path).string();
+}
 
 void printField(const char* what, const std::string& value)
 {

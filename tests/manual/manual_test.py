@@ -49,7 +49,6 @@ ENDLESS = ["bin/kxclient watch", "bin/kxclient log", "bin/ovserver -safe etc/kx.
 # What a reader writes in place of these.
 EXAMPLES = {
     "HOST": "localhost",
-    "spool/NAME": "$(bin/kxclient job 12 --json | grep -o 'spool/[^\"]*')",
     "05e393eb5e7ad2a8": "$(awk '/Removed Pagesetup Window/ {print $NF}' ovserver.log)",
     "1798770418314036": "$(bin/kxclient versions media Roll | awk 'END {print $1}')",
     "setsid -f installation": "installation",  # so that it can be ended

@@ -59,8 +59,8 @@ enum KXCANCELSCOPE : int {
     CANCEL_REST = 2       // of a page in imaging also those after it
 };
 // Ends a job for good, wherever it is. One that nobody works on goes at once, with its files. A worker is told to stop,
-// and when he has let go of the job, it ends; from rendering on it is then kept as a cancelled one. -1: the job is
-// gone.
+// and when he has let go of the job, it ends; from rendering on it is then kept as a cancelled one. So is one that has
+// the only copy of a hot folder's document, unless it has failed. -1: the job is gone.
 int KXJobCancel(unsigned id, KXCANCELSCOPE scope = CANCEL_PAGE);
 int KXJobSetStatus(unsigned id, JOBSTATUS status);     // -1: the job is gone
 void KXJobSetPercentage(unsigned id, double percent);  // cut to 0 to 100

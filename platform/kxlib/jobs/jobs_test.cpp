@@ -578,6 +578,37 @@ TEST_F(Jobs, aCancelEndsAPageOrItsDocument)
     EXPECT_EQ(KXJobGetGenericQueue(QUEUE_IMAGE).at(0)->status, JOBSTATUS_HELD) << "the next page isn't released by it";
 }
 
+TEST_F(Jobs, theOnlyCopyOfADocumentStaysWithTheJobThatWasCancelled)
+{
+    for (const unsigned id : {1, 2, 3}) {
+        KXJOB page =
+            withFile(jobIn(QUEUE_PRINT, id, id == 3 ? JOBSTATUS_FAILED : JOBSTATUS_WAITING), file("spool/book"), 7);
+        page.name = "book page " + std::to_string(id);
+        page.source = "Posters DropFolder";
+        page.document = 1;
+        page.document_page = id;
+        page.output_pages = {{.type = PAGE_PRINT, .files = {{.path = file("raster/page" + std::to_string(id))}}}};
+        KXJobAddToQueue(page);
+    }
+    KXJobCancel(2, CANCEL_DOCUMENT);
+    const auto kept = KXJobGetGenericQueue(QUEUE_DONE);
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_EQ(kept[0]->id, 2u) << "the one that was named";
+    EXPECT_EQ(kept[0]->name, "book");
+    EXPECT_TRUE(KXJobGetPrintQueue(0).empty());
+    EXPECT_TRUE(fs::exists("spool/book"));
+    EXPECT_FALSE(fs::exists("raster/page2")) << "it can be drawn again";
+    KXJobCancel(2);
+    EXPECT_FALSE(fs::exists("spool/book"));
+
+    KXJOB plot = withFile(jobIn(QUEUE_PRINT, 4), file("spool/plot"), 7);
+    plot.source = "Posters DropFolder";
+    plot.output_pages = {{.type = PAGE_PRINT, .files = plot.input_pages[0].received_files}};
+    KXJobAddToQueue(plot);
+    KXJobCancel(4);
+    EXPECT_TRUE(fs::exists("spool/plot")) << "it goes to the printer as it came";
+}
+
 TEST_F(Jobs, aCancelThatComesTooLateEndsWhatAJobHasBecome)
 {
     const struct {

@@ -54,14 +54,38 @@ void endPagesOf(const KXJOB& sheet)
     if (!pages.empty()) commit(std::move(pages));
 }
 
+// A hot folder has moved the document here, and no other job names it. Before a failed or finished one goes, there is
+// time to ask its user; what may cost paper ends at once.
+bool hasOnlyCopy(const KXJOB& job)
+{
+    return job.source.ends_with(" DropFolder") && job.queue != QUEUE_SPOOL && !isFinished(job.queue) &&
+           job.status != JOBSTATUS_FAILED && !(job.flags & JOB_J4) && jobsThatName(receivedFile(job).path) == 1;
+}
+
+// With the job, until others need the room. What was drawn of it goes. The job may be that of a later page.
+int keepDocument(const KXJOB& job)
+{
+    KXJOB document = job;
+    std::erase_if(document.output_pages, [&](const RIPJOBPAGE& page) {  // a plot file is printed as it came
+        return !page.files.empty() && page.files[0].path == receivedFile(job).path;
+    });
+    deleteFiles(deletableFiles(document, false));
+    forgetPages(document);
+    const std::string page = nameOfPage("", job.document_page);
+    if (job.document_page > 1 && job.name.ends_with(page)) document.name.resize(job.name.size() - page.size());
+    return commit({{job.id, asCancelled(document)}});
+}
+
 // A cancelled job that nobody works on goes. The next page of its document may take its place.
 int end(const KXJOB& job, KXCANCELSCOPE scope)
 {
-    rememberEnd(job);
     const bool rest_failed = job.status == JOBSTATUS_FAILED && job.flags2 & JOB2_REST_FAILED;
     const bool is_page = job.queue == QUEUE_IMAGE && job.document_page > 1 && !isForOnePage(job) && !rest_failed;
     const bool is_at_source = job.queue == QUEUE_SPOOL && job.inputfilter_key.isSet();
-    if (!is_page || scope != CANCEL_PAGE) {
+    const bool next_page_comes = is_page && scope == CANCEL_PAGE;
+    if (!next_page_comes && hasOnlyCopy(job)) return keepDocument(job);
+    rememberEnd(job);
+    if (!next_page_comes) {
         const int result = remove(job.id, !is_at_source);
         endPagesOf(job);
         return result;
@@ -186,6 +210,9 @@ int KXJobCancel(unsigned id, KXCANCELSCOPE scope)
             q.cancelled_documents.insert(row->document);
             for (const auto& [other, entry] : q.jobs)
                 if (entry.row.document == row->document && !isFinished(entry.row.queue)) ids.push_back(other);
+            // The last one may stay with the document, but not if it has failed.
+            std::ranges::sort(ids, {},
+                              [&](unsigned other) { return std::pair(!q.failed.contains(other), other == id); });
         }
         for (const unsigned other : ids) cancel(other, scope);
         return 0;
