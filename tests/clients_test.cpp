@@ -664,6 +664,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"a file of one's own as a test", "print --test pool.json", {"There is no test print pool.json"}},
         {"a command as a queue", "cancel print 1", {"name either queues or job numbers"}},
         {"a queue behind a job", "cancel 1 print", {"name either queues or job numbers"}},
+        {"a printer as a queue", "cancel SC-P9000", {"`bin/kxclient cancel --from 'SC-P9000'` ends all its jobs"}},
         {"a preview in place of a document",
          "preview 1 '" + (server.root / "pool.json").string() + "'",
          {"pool.json is there already"}},

@@ -640,11 +640,12 @@ TEST_F(Printers, aDocumentWithoutEndIsCancelledAsAWhole)
     server.client("switch " + printer.name + " off");
     std::ofstream(server.root / "endless.ps") << "%!PS\n<</PageSize[72 72]>>setpagedevice {showpage} loop\n";
     server.client("print --no-wait --to " + printer.name + " " + (server.root / "endless.ps").string());
-    EXPECT_THAT(server.client("cancel " + idOf(QUEUE_PRINT, JOBSTATUS_WAITING)), HasSubstr("cancel --document"));
+    const std::string gone = idOf(QUEUE_PRINT, JOBSTATUS_WAITING);
+    EXPECT_THAT(server.client("cancel " + gone), HasSubstr("cancel --document"));
     std::vector<KXJOB> pages;
     ASSERT_TRUE(waitUntil([&] { return (pages = jobsIn(server, QUEUE_PRINT)).size() > 1; }));
     const std::string two_of_them = std::to_string(pages[0].id) + ' ' + std::to_string(pages[1].id);
-    EXPECT_EQ(server.client("cancel --document " + two_of_them), "");
+    EXPECT_EQ(server.client("cancel --document " + gone + ' ' + two_of_them), "");
     EXPECT_TRUE(waitUntil(
         [&] {
             return (server.client("jobs image") + server.client("jobs render") + server.client("jobs print")).empty();

@@ -93,6 +93,14 @@ JOBIDLIST jobsNamed(SERVERCONNECTION& server, const ARGUMENTS& arguments)
     return jobs;
 }
 
+std::set<unsigned> documentsOf(SERVERCONNECTION& server, const JOBIDLIST& jobs)
+{
+    std::set<unsigned> documents;
+    for (const unsigned id : jobs.ids)
+        if (const std::optional<KXJOB> job = getJob(server, id)) documents.insert(job->document);
+    return documents;
+}
+
 // A job that is being worked on takes a moment to end.
 void letThemEnd(SERVERCONNECTION& server, const JOBIDLIST& cancelled)
 {
@@ -140,9 +148,7 @@ void tellOfOtherPages(SERVERCONNECTION& server, const JOBIDLIST& changed, const 
                       const std::function<bool(const KXJOB&)>& isLeft)
 {
     if (!::isatty(STDERR_FILENO)) return;
-    std::set<unsigned> documents;
-    for (const unsigned id : changed.ids)
-        if (const std::optional<KXJOB> job = getJob(server, id)) documents.insert(job->document);
+    std::set<unsigned> documents = documentsOf(server, changed);
     forgetDocumentsOfOthers(server, reply, documents);
     bool more_to_draw = false;
     const std::vector<unsigned> others = unfinishedJobs(server, [&](const KXJOB& job) {
@@ -233,6 +239,21 @@ void letOnlyCopiesBeKept(SERVERCONNECTION& server, const JOBIDLIST& jobs, bool w
                       plain(wholePathOf(receivedFile(last[0]).path)));
 }
 
+// Whoever empties a queue may think of one printer.
+void letOtherPrintersGoOn(SERVERCONNECTION& server, const JOBIDLIST& jobs)
+{
+    if (!isOnTerminal()) return;
+    std::set<int> with_jobs;
+    for (const unsigned id : jobs.ids)
+        if (const std::optional<KXJOB> job = getJob(server, id); job && !ended(*job)) with_jobs.insert(job->printer_id);
+    std::vector<DBASEFILEINFO> printers = itemsOf(server, TYPE_PRINTER);
+    std::erase_if(printers, [&](const DBASEFILEINFO& printer) { return !with_jobs.contains(printer.id); });
+    if (printers.size() < 2) return;
+    std::string names = plain(printers[0].name);
+    for (std::size_t i = 1; i < printers.size(); ++i) names += " and " + plain(printers[i].name);
+    letThinkAgain("This ends jobs of " + names + "; `bin/kxclient cancel --from NAME` ends those of one printer");
+}
+
 // The server keeps the only copy of what nobody has printed.
 void tellOfKeptFile(SERVERCONNECTION& server, const JOBIDLIST& cancelled_jobs)
 {
@@ -248,27 +269,6 @@ void tellOfKeptFile(SERVERCONNECTION& server, const JOBIDLIST& cancelled_jobs)
                      plain(job->name).c_str(), id, id);
         return;
     }
-}
-
-int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
-{
-    const bool whole = takeFlag(arguments, "--document");
-    if (arguments.empty()) throw USAGEERROR("A job number or a queue is needed");
-    const JOBIDLIST jobs = jobsNamed(server, arguments);
-    letOnlyCopiesBeKept(server, jobs, whole);
-    std::set<unsigned> documents;
-    const bool by_queue = std::ranges::any_of(arguments, queueNamed);
-    const int scope = whole ? CANCEL_DOCUMENT : by_queue ? CANCEL_REST : CANCEL_PAGE;
-    if (scope == CANCEL_PAGE)
-        for (const unsigned id : jobs.ids)
-            if (const std::optional<KXJOB> job = getJob(server, id)) documents.insert(job->document);
-    const std::vector<PACKETITEM> reply = server.ask(
-        KXLP_CANCEL_JOBS, {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({scope})});
-    forgetDocumentsOfOthers(server, reply, documents);
-    if (!documents.empty()) letThemEnd(server, jobs);
-    tellOfFurtherPages(server, std::move(documents), jobs);
-    tellOfKeptFile(server, jobs);
-    return tellOfOthers(reply, "cancelled");
 }
 
 // The server's messages about jobs that it has left as they were. It refuses a list as a whole when the user may not
@@ -347,20 +347,77 @@ int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     return result;
 }
 
+bool isStopped(const KXJOB& job)
+{
+    const bool held_by_somebody = job.status == JOBSTATUS_HELD && job.waits_for.empty();
+    return held_by_somebody || job.status == JOBSTATUS_FAILED;
+}
+
 // Those that wait for the printer, also because it keeps breaking them off. What somebody holds, or has failed, stays.
-JOBIDLIST jobsWaitingFor(SERVERCONNECTION& server, const DBASEFILEINFO& printer)
+JOBIDLIST jobsWaitingFor(SERVERCONNECTION& server, const DBASEFILEINFO& printer, const char* command)
 {
     std::string others;
     const std::vector<unsigned> waiting = unfinishedJobs(server, [&](const KXJOB& job) {
         if (job.printer_id != printer.id) return false;
-        const bool held_by_somebody = job.status == JOBSTATUS_HELD && job.waits_for.empty();
-        if (!held_by_somebody && job.status != JOBSTATUS_FAILED) return true;
+        if (!isStopped(job)) return true;
         others += ' ' + std::to_string(job.id);
         return false;
     });
     if (waiting.empty()) std::printf("No jobs wait for %s\n", plain(printer.name).c_str());
-    if (!others.empty()) std::printf("Held and failed jobs stay, unless you move them by number:%s\n", others.c_str());
+    if (!others.empty())
+        std::printf("Held and failed jobs stay, unless you %s them by number:%s\n", command, others.c_str());
     return {waiting};
+}
+
+std::vector<PACKETITEM> cancel(SERVERCONNECTION& server, const JOBIDLIST& jobs, KXCANCELSCOPE scope)
+{
+    return server.ask(KXLP_CANCEL_JOBS,
+                      {PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({scope})});
+}
+
+int cancelJobsOf(SERVERCONNECTION& server, const DBASEFILEINFO& printer)
+{
+    JOBIDLIST jobs = jobsWaitingFor(server, printer, "cancel");
+    std::set<unsigned> documents = documentsOf(server, jobs);
+    std::vector<PACKETITEM> reply;
+    for (JOBIDLIST next = jobs; !next.ids.empty();) {
+        std::ranges::move(cancel(server, next, CANCEL_REST), std::back_inserter(reply));
+        forgetDocumentsOfOthers(server, reply, documents);
+        // A document that is being drawn may have begun a page since they were listed.
+        next.ids = unfinishedJobs(server, [&](const KXJOB& job) {
+            return job.printer_id == printer.id && !isStopped(job) && documents.contains(job.document) &&
+                   std::ranges::count(jobs.ids, job.id) == 0;
+        });
+        jobs.ids.insert(jobs.ids.end(), next.ids.begin(), next.ids.end());
+    }
+    tellOfKeptFile(server, jobs);
+    return tellOfOthers(reply, "cancelled");
+}
+
+int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
+{
+    const std::string from = takeOption(arguments, "--from");
+    if (arguments.empty() && !from.empty()) return cancelJobsOf(server, findItem(server, TYPE_PRINTER, from));
+    const bool whole = takeFlag(arguments, "--document");
+    if (arguments.empty() || !from.empty()) throw USAGEERROR("Job numbers, queues or --from PRINTER are needed");
+    for (const std::string& text : arguments)
+        if (!queueNamed(text) && text.find_first_not_of("0123456789") != text.npos &&
+            std::ranges::count(itemsOf(server, TYPE_PRINTER), text, &DBASEFILEINFO::name) > 0)
+            throw USAGEERROR('"' + text + "\" is a printer; `bin/kxclient cancel --from " + shellWord(text) +
+                             "` ends all its jobs");
+    const JOBIDLIST jobs = jobsNamed(server, arguments);
+    const bool by_queue = std::ranges::any_of(arguments, queueNamed);
+    if (by_queue) letOtherPrintersGoOn(server, jobs);
+    letOnlyCopiesBeKept(server, jobs, whole);
+    const KXCANCELSCOPE scope = whole ? CANCEL_DOCUMENT : by_queue ? CANCEL_REST : CANCEL_PAGE;
+    std::set<unsigned> documents;
+    if (scope == CANCEL_PAGE) documents = documentsOf(server, jobs);
+    const std::vector<PACKETITEM> reply = cancel(server, jobs, scope);
+    forgetDocumentsOfOthers(server, reply, documents);
+    if (!documents.empty()) letThemEnd(server, jobs);
+    tellOfFurtherPages(server, std::move(documents), jobs);
+    tellOfKeptFile(server, jobs);
+    return tellOfOthers(reply, "cancelled");
 }
 
 int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -370,8 +427,8 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (arguments.size() != 1 && !from.empty()) throw USAGEERROR("With --from, only a page set-up is needed");
     const DBASEFILEINFO pagesetup = findItem(server, TYPE_PAGESETUP, arguments.back());
     arguments.pop_back();
-    const JOBIDLIST jobs =
-        from.empty() ? jobsNamed(server, arguments) : jobsWaitingFor(server, findItem(server, TYPE_PRINTER, from));
+    const JOBIDLIST jobs = from.empty() ? jobsNamed(server, arguments)
+                                        : jobsWaitingFor(server, findItem(server, TYPE_PRINTER, from), "move");
     const std::vector<PACKETITEM> reply = server.ask(
         KXLP_MOVE_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP, .id = pagesetup.id}),
                          PACKETITEM::make<TYPE_JOBIDLIST>(jobs)});
@@ -409,6 +466,7 @@ std::span<const CLIENTCOMMAND> jobCommands()
         {"preview", "NUMBER FILE.png", "saves a picture of what is printed", 2, 2, savePreview},
         {"cancel", "NUMBER...|QUEUE", "ends jobs", 1, any_number, cancelJobs,
          "    --document      ends all pages of the job's document, also those that are still to come\n"
+         "    --from PRINTER  all jobs of this printer, but for held and failed ones\n"
          "Each page is a job of its own. A queue's name means all its jobs: `bin/kxclient cancel done` tidies up.\n"
          "The server's copy of a file goes with its last job. One that waited, and came by a hot folder, stays in the\n"
          "queue \"done\" until you cancel it there, too, without --document."},

@@ -7,8 +7,10 @@
 
 #include <cstdint>
 #include <limits>
+#include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -27,6 +29,9 @@ bool removeFinishedJob(unsigned id);  // with its files; false: it is gone, no l
 // The jobs of a document that are gone, and the sheets with its pages, each as it was when it went: finished, or
 // removed by somebody. The queue remembers the last ten thousand since its start.
 std::vector<std::shared_ptr<const KXJOB>> goneJobsOf(unsigned document);
+// For those of the jobs that are gone: another one of the same document that is still to be printed. All in one look,
+// since clients may ask for a million numbers.
+std::map<unsigned, unsigned> jobsLeftOf(const std::set<unsigned>& ids);
 void catchUpAfterFullDisk();  // writes the changes that found no room, then makes the reserve again
 
 // Whether the directory's disk has so much room. Finished jobs go for it, the oldest first, but none when all of them

@@ -501,3 +501,20 @@ std::vector<std::shared_ptr<const KXJOB>> goneJobsOf(unsigned document)
     });
     return gone;
 }
+
+std::map<unsigned, unsigned> jobsLeftOf(const std::set<unsigned>& ids)
+{
+    std::unordered_map<unsigned, unsigned> unfinished;  // by document
+    std::map<unsigned, unsigned> left;
+    const std::lock_guard lock(q.mutex);
+    for (const auto& [id, entry] : q.jobs)
+        if (!isFinished(entry.row.queue) || q.on_sheets.contains(id)) unfinished[entry.row.document] = id;
+    const auto add = [&](unsigned id, unsigned document) {
+        const auto other = unfinished.find(document);
+        if (other != unfinished.end() && !q.jobs.contains(id)) left[id] = other->second;
+    };
+    for (const unsigned id : ids) add(id, id);  // a document has its first job's number
+    for (const auto& job : q.gone)
+        if (ids.contains(job->id)) add(job->id, job->document);
+    return left;
+}

@@ -313,7 +313,13 @@ REPLY cancelJobs(REQUEST& request)
     const auto scope = static_cast<KXCANCELSCOPE>(value ? value->value : CANCEL_PAGE);
     REASONS left;
     const bool by_number = value && scope == CANCEL_PAGE;  // else somebody may tidy up the queue of what has ended
-    const std::set<unsigned> ids = permittedJobs(request, by_number ? withWhatPagesBecame(*asked) : *asked, left);
+    JOBIDLIST meant = by_number ? withWhatPagesBecame(*asked) : *asked;
+    if (scope == CANCEL_DOCUMENT) {
+        const std::map<unsigned, unsigned> others = jobsLeftOf({meant.ids.begin(), meant.ids.end()});
+        for (unsigned& id : meant.ids)
+            if (const auto other = others.find(id); other != others.end()) id = other->second;
+    }
+    const std::set<unsigned> ids = permittedJobs(request, meant, left);
     std::set<unsigned> documents, pages = ids;
     if (scope == CANCEL_DOCUMENT) {
         for (const unsigned id : ids)
