@@ -785,6 +785,12 @@ TEST_F(SheetServer, aMovedPageIsPrintedAsIfItHadComeThere)
         EXPECT_EQ(prints(1), wanted) << setting;
         server.client("remove pagesetup Other");
     }
+    print("book.ps", {"CM", "MM"}, "--to Duplex");
+    const TEXTS both_sides = prints(1);
+    print("book.ps", {"CM", "MM"}, "--to Spare");
+    ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_PRINT).size() == 2; }));
+    server.client("move --document " + std::to_string(jobsIn(server, QUEUE_PRINT)[1].id) + " Duplex");
+    EXPECT_EQ(prints(1), both_sides) << "they go together";
     waitAtSpare();
     fs::remove_all(server.root / "spool");
     server.client("set pagesetup Plain jobticket_key=Labels");

@@ -7,6 +7,7 @@
 #include "kxlib/system/text.h"
 #include "programs/kxclient/commands.h"
 #include "programs/kxclient/jobs.h"
+#include "programs/kxclient/measures.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -369,6 +370,37 @@ JOBIDLIST jobsWaitingFor(SERVERCONNECTION& server, const DBASEFILEINFO& printer,
     return {waiting};
 }
 
+// A page's size belongs to its page set-up. On a terminal, whoever moves jobs to another printer reads how they keep
+// theirs, and can think again before they come out otherwise.
+void tellOfLostLook(SERVERCONNECTION& server, const JOBIDLIST& jobs, const DBASEFILEINFO& target)
+{
+    if (!isOnTerminal()) return;
+    std::map<KXKEY_ELEMENT, std::vector<unsigned>> moved;  // by page set-up
+    for (const unsigned id : jobs.ids)
+        if (const std::optional<KXJOB> job = getJob(server, id); job && !ended(*job))
+            moved[job->pagesetup_key].push_back(id);
+    const auto fieldsOf = [](const PAGESETUP& pagesetup) {
+        return toJson(PACKETITEM::make<TYPE_PAGESETUP>(pagesetup), {.all_fields = true}).toObject();
+    };
+    const PAGESETUP to = itemOf<TYPE_PAGESETUP>(server, target.id);
+    std::string advice;
+    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUP)) {
+        if (!moved.contains(info.key)) continue;
+        const PAGESETUP from = itemOf<TYPE_PAGESETUP>(server, info.id);
+        const std::string lost = lookLost(fieldsOf(from), fieldsOf(to));
+        const bool was_meant = from.printer_key == to.printer_key && from.media_key == to.media_key;
+        if (lost.empty() || was_meant) continue;
+        const std::string copy = shellWord(info.name + " on " + target.name);
+        advice += plain(target.name) + " prints without " + plain(info.name) + "'s" + lost + ". This keeps it:\n" +
+                  "    bin/kxclient copy pagesetup " + shellWord(info.name) + ' ' + copy + "\n    bin/kxclient set " +
+                  "pagesetup " + copy + " printer_key=" + shellWord(nameOfKey(server, to.printer_key)) +
+                  " media_key=" + shellWord(nameOfKey(server, to.media_key)) + "\n    bin/kxclient move " +
+                  numbersToType(moved[info.key]) + ' ' + copy + '\n';
+    }
+    if (advice.empty()) return;
+    letThinkAgain(advice + "Else it is lost");
+}
+
 std::vector<PACKETITEM> cancel(SERVERCONNECTION& server, const JOBIDLIST& jobs, KXCANCELSCOPE scope)
 {
     return server.ask(KXLP_CANCEL_JOBS,
@@ -423,19 +455,35 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const std::string from = takeOption(arguments, "--from");
+    const bool whole = takeFlag(arguments, "--document");
     if (arguments.size() < 2 && from.empty()) throw USAGEERROR("Jobs and a page set-up are needed");
     if (arguments.size() != 1 && !from.empty()) throw USAGEERROR("With --from, only a page set-up is needed");
     const DBASEFILEINFO pagesetup = findItem(server, TYPE_PAGESETUP, arguments.back());
     arguments.pop_back();
-    const JOBIDLIST jobs = from.empty() ? jobsNamed(server, arguments)
-                                        : jobsWaitingFor(server, findItem(server, TYPE_PRINTER, from), "move");
+    JOBIDLIST jobs = from.empty() ? jobsNamed(server, arguments)
+                                  : jobsWaitingFor(server, findItem(server, TYPE_PRINTER, from), "move");
+    if (whole) {
+        const std::vector<unsigned> pages =
+            unfinishedJobs(server, [documents = documentsOf(server, jobs)](const KXJOB& job) {
+                return documents.contains(job.document) && job.status != JOBSTATUS_ACTIVE;
+            });
+        if (!pages.empty()) jobs.ids = pages;
+    }
+    tellOfLostLook(server, jobs, pagesetup);
     const std::vector<PACKETITEM> reply = server.ask(
         KXLP_MOVE_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP, .id = pagesetup.id}),
-                         PACKETITEM::make<TYPE_JOBIDLIST>(jobs)});
+                         PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({whole})});
     const int result = tellOfOthers(reply, "moved");
+    for (const PACKETITEM& item : reply)  // the server has tried other pages of whole documents
+        if (const auto* const left = item.get<TYPE_JOBIDLIST>())
+            jobs.ids.insert(jobs.ids.end(), left->ids.begin(), left->ids.end());
+    // The rest of a document that is being drawn keeps even the same page set-up as it was.
+    const auto isLeft = [&](const KXJOB& job) {
+        const bool is_drawn = job.queue == QUEUE_IMAGE && job.status == JOBSTATUS_ACTIVE;
+        return is_drawn || !(job.pagesetup_key == pagesetup.key);
+    };
     if (from.empty() && !queueNamed(arguments[0]))
-        tellOfOtherPages(server, jobs, reply, "moved", "move", ' ' + shellWord(pagesetup.name),
-                         [&](const KXJOB& job) { return !(job.pagesetup_key == pagesetup.key); });
+        tellOfOtherPages(server, jobs, reply, "moved", "move", ' ' + shellWord(pagesetup.name), isLeft);
     return result;
 }
 
@@ -475,6 +523,7 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "sides of a sheet wait together."},
         {"move", "NUMBER...|QUEUE PAGESETUP", "prints jobs with another page set-up, and so on its printer", 2,
          any_number, moveJobs,
+         "    --document      all pages of the job's document\n"
          "    --from PRINTER  all jobs that wait for this printer: `bin/kxclient move --from Left Right`\n"
          "Pages that wait for their printer are rendered anew."},
         {"release", "NUMBER...|QUEUE", "lets held jobs go on, and failed ones try again", 1, any_number, releaseJobs,

@@ -1,6 +1,7 @@
 #include "programs/kxclient/measures.h"
 
 #include "kxlib/colour/colourspace.h"
+#include "kxlib/items/setup.h"
 #include "programs/kxclient/commands.h"
 #include "programs/kxclient/switches.h"
 
@@ -181,6 +182,22 @@ void listMeasures(const QJsonObject& pagesetup)
         const auto& unit = row.measure.others[0];
         std::printf("%-20s %.7g%s\n", row.field, pagesetup[row.field].toDouble() * unit.in_one, unit.name);
     }
+}
+
+std::string lookLost(const QJsonObject& from, const QJsonObject& to)
+{
+    std::string lost;
+    for (const auto& row : measured) {
+        const auto isUsual = [&](double value) { return value == 0 || (value == 1 && &row.measure == &scale); };
+        const double value = from[row.field].toDouble();
+        if (isUsual(value) || !isUsual(to[row.field].toDouble())) continue;
+        const auto& unit = row.measure.others[0];
+        char text[100];
+        std::snprintf(text, sizeof text, " %s=%.7g%s", row.field, value * unit.in_one, unit.name);
+        lost += text;
+    }
+    if (from["options1"].toInt() & ~to["options1"].toInt() & OPTION1_MIRROR) lost += " mirror=on";
+    return lost;
 }
 
 void tellWhatFieldsMean(const DBASEFILEINFO& item, const QJsonObject& fields, std::span<const std::string> assignments)

@@ -16,3 +16,5 @@ std::string exampleFor(const std::string& field);  // what to type for one; empt
 void tellWhatFieldsMean(const DBASEFILEINFO& item, const QJsonObject& fields, std::span<const std::string> assignments);
 
 void listMeasures(const QJsonObject& pagesetup);  // copies, lengths and scales, as they can be typed
+// Lengths, scales and mirroring that one page set-up has and another one lacks, as they can be typed.
+std::string lookLost(const QJsonObject& from, const QJsonObject& to);

@@ -469,14 +469,33 @@ REPLY setJobStatus(REQUEST& request)
     return reply;
 }
 
-// The jobs go on with another page set-up, and so on its printer.
+// With the other pages of their documents that are still to be printed.
+JOBIDLIST withTheirDocuments(const JOBIDLIST& asked)
+{
+    std::set<unsigned> jobs(asked.ids.begin(), asked.ids.end()), documents;
+    for (const unsigned id : jobs)
+        if (const JOB job = KXJobFindByJobIDReadonly(id); job && (!hasEnded(*job) || isOnSheet(id)))
+            documents.insert(job->document);
+    for (const KXQUEUE queue :
+         {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
+        for (const JOB& job : KXJobGetGenericQueue(queue))
+            if (documents.contains(job->document)) jobs.insert(job->id);
+    jobs.merge(pagesOnSheets(documents));
+    return {{jobs.begin(), jobs.end()}};
+}
+
+// The jobs go on with another page set-up, and so on its printer. With a 1 behind the list, their whole documents do.
 REPLY moveJobs(REQUEST& request)
 {
     const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
     if (!asked || !request.info || request.info->storage_class != TYPE_PAGESETUP) return refused(KXLP_ERR_BAD_PACKET);
     if (!mayDoWithItem(request.login, *request.info, PERMISSION_READ)) return refused(KXLP_ERR_PERMISSION);
+    const bool both_sides = KXGetJobFlags2ForPagesetup(request.info->key) & JOB2_DUPLEX;
+    const INTVALUE* const value = request.item<TYPE_INTVALUE>();
+    const bool whole = value && value->value;  // else its small pages go to the office printer without its plans
+    const JOBIDLIST meant = withWhatPagesBecame(*asked);
     REASONS left;
-    const std::set<unsigned> ids = permittedJobs(request, withWhatPagesBecame(*asked), left);
+    const std::set<unsigned> ids = permittedJobs(request, whole ? withTheirDocuments(meant) : meant, left);
     JOBPLACES sheets = placesOf(ids);
     for (auto& [id, places] : sheets) {
         const bool waits = !places.empty() && places.front()->id == id && places.front()->status == JOBSTATUS_WAITING;
@@ -486,15 +505,23 @@ REPLY moveJobs(REQUEST& request)
         });
     }
     takeOffSheets(sheets);
-    std::vector<unsigned> moving;
+    std::map<unsigned, std::vector<unsigned>> moving;  // by document, if that goes as a whole
     for (const auto& [id, places] : placesOf(ids)) {
         const auto isLeft = [&](const KXJOB& place) {
             return !ids.contains(place.id) && place.status <= JOBSTATUS_WAITING;
         };
         if (const char* const why = whyCopiesAreLeft(id, places, isLeft)) left[id] = why;
-        if (places.empty() || places.front()->id == id) moving.push_back(id);
+        if (!places.empty() && places.front()->id != id) continue;
+        moving[both_sides && !places.empty() ? places.front()->document : 0].push_back(id);
     }
-    for (const auto& [id, why] : renderAgain(moving, request.info->key)) left[id] = why;
+    for (const auto& [document, pages] : moving) {
+        const std::map<unsigned, const char*> staying = renderAgain(pages, request.info->key);
+        for (const auto& [id, why] : staying) left[id] = why;
+        if (document == 0 || staying.empty()) continue;
+        for (const unsigned id : pages)
+            left.try_emplace(id, std::string("both sides go together, and another page must stay: ") +
+                                     staying.begin()->second);
+    }
     KXSyncJobs();  // after a power cut they don't go to the former printer
     CmdBroadcastJobsChanged(asked->ids);
     return listOfLeft(left);

@@ -383,7 +383,7 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
         else if (isReadyFor(*job, pagesetup)) change({}, forgetRendering(*job, pagesetup, pool));
         else jobs.push_back(job);
     }
-    const bool together = pool.isSet();
+    const bool together = pool.isSet() || KXGetJobFlags2ForPagesetup(pagesetup) & JOB2_DUPLEX;
     if (together && !staying.empty()) return staying;
     const bool has_frames =
         pagesetup.isSet() && std::ranges::any_of(jobs, [](const JOB& job) { return job->draxel_frame.has_value(); });

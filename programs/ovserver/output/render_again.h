@@ -16,9 +16,9 @@ void drawAnew(const KXJOB& page, const KXJOB& changed);
 // What isn't imaged yet just gets the page set-up. What that draws otherwise is imaged anew, if its document is still
 // there. A page that comes to a template begins once more. A ready print file goes as it is to a printer with the same
 // driver, and to no other. The pages of sheets take their place in the queues, with the copies that the sheets still
-// had to print. Jobs that share pages go all at once or stay. If a pool has chosen the page set-up, that holds for all
-// of them; without it somebody has, and the jobs stay with that printer. Jobs that are being worked on stay, unless it
-// is their worker who calls.
+// had to print. Jobs that share pages go all at once or stay. If a pool has chosen the page set-up, or it prints on
+// both sides, that holds for all of them. Without a pool somebody has chosen it, and the jobs stay with that printer.
+// Jobs that are being worked on stay, unless it is their worker who calls.
 //
 // Gives those that stay as they are, each with the reason for its user, such as "it is being worked on".
 std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup = {},
