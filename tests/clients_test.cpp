@@ -771,6 +771,7 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
     const struct {
         std::string command, says;
     } cases[] = {
+        {"bin/kxclient set pagesetup SC-P9000 x_scale=2", "such as plan page 5; `bin/kxclient move --document"},
         {"bin/kxclient set pagesetup SC-P9000 image_width=60", "image_width is now 60 inches, 1524 mm"},
         {"bin/kxclient set pagesetup SC-P9000 image_width=1524mm x_scale=150%",
          "image_width is now 60 inches, 1524 mm"},

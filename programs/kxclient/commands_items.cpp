@@ -2,9 +2,11 @@
 #include "kxlib/items/job.h"
 #include "kxlib/items/json.h"
 #include "kxlib/items/output.h"
+#include "kxlib/items/server.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/system/text.h"
 #include "kxlib/usergui/usergui.h"
+#include "programs/kxclient/jobs.h"
 #include "programs/kxclient/measures.h"
 #include "programs/kxclient/settings.h"
 #include "programs/kxclient/switches.h"
@@ -290,6 +292,40 @@ void checkThatFieldExists(SERVERCONNECTION& server, const DBASEFILEINFO& info, c
                                              "`bin/kxclient show --all " + item + "` names them"));
 }
 
+// Its ways in change no print, and another printer or paper also counts for jobs that came before. Their copies stay,
+// also with a move.
+PAGESETUP whatJobsKeep(PAGESETUP pagesetup)
+{
+    pagesetup.copies = 0;
+    pagesetup.options2 &= ~(unsigned{INPUT_ALL} | OPTION2_FILENAME_OPTIONS);
+    pagesetup.tcp_port = 0;
+    pagesetup.drop_folder.clear();
+    pagesetup.printer_key = {};
+    pagesetup.media_key = {};
+    return pagesetup;
+}
+
+// On a terminal: the latest job that keeps the former page set-up is most likely one's own. A move would take a paper
+// or ticket that was chosen for a job.
+void tellOfEarlierJobs(SERVERCONNECTION& server, const DBASEFILEINFO& pagesetup)
+{
+    if (!::isatty(STDERR_FILENO)) return;
+    const int settings = findItem(server, TYPE_SYSTEMSETTINGS, "").id;
+    if (!(itemOf<TYPE_SYSTEMSETTINGS>(server, settings).options & SETTING_FIXED_JOBTICKETS)) return;
+    KXJOB latest;
+    unfinishedJobs(server, [&](const KXJOB& job) {
+        const bool can_move = job.status != JOBSTATUS_ACTIVE && !job.media_key.isSet() && !job.jobticket_key.isSet();
+        if (can_move && job.pagesetup_key == pagesetup.key && job.id > latest.id) latest = job;
+        return false;
+    });
+    if (!latest.id) return;
+    std::fflush(stdout);
+    std::fprintf(stderr,
+                 "Jobs that came before aren't changed, such as %s; "
+                 "`bin/kxclient move --document %u %s` changes it, too\n",
+                 plain(latest.name).c_str(), latest.id, shellWord(pagesetup.name).c_str());
+}
+
 int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const bool named = arguments.size() > 1 && arguments[1].find('=') == std::string::npos;
@@ -311,6 +347,7 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
     const std::span assignments = std::span(arguments).subspan(1 + named);
     std::vector<SWITCHSTATE> before, after;
     unsigned port_before = 0;
+    bool is_for_next_job = false;
     const auto assignAll = [&](const PACKETITEM& item) {
         QJsonObject fields = fieldsOf(item);
         QJsonObject usual = fieldsOf(itemOfJson(server, info.storage_class, QJsonObject()));
@@ -324,8 +361,10 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
         }
         after = switchesOf(info.storage_class, fields);
         PACKETITEM changed = itemOfJson(server, info.storage_class, fields);
-        if (const PAGESETUP* const pagesetup = changed.get<TYPE_PAGESETUP>())
+        if (const PAGESETUP* const pagesetup = changed.get<TYPE_PAGESETUP>()) {
             checkThatFieldsCount(server, info.name, *pagesetup, assignments);
+            is_for_next_job = whatJobsKeep(*pagesetup) != whatJobsKeep(*item.get<TYPE_PAGESETUP>());
+        }
         if (const MEDIASETUP* const media = changed.get<TYPE_MEDIASETUP>())
             checkThatResolutionCounts(server, info.name, *media, assignments);
         return changed;
@@ -339,6 +378,7 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
             std::printf("%s is now %s\n", after[i].name.c_str(), after[i].value.c_str());
     tellWhatFieldsMean(info, fieldsOf(contentOf(server, info)), assignments);
     tellOfOtherMedia(server, info);
+    if (is_for_next_job) tellOfEarlierJobs(server, info);
     return tellOfInputs(inputs, port_before);
 }
 

@@ -1,5 +1,6 @@
 #include "programs/ovslave/fetched.h"
 
+#include "kxlib/draw/logo.h"
 #include "kxlib/files/files.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
@@ -38,8 +39,8 @@ FETCHED::~FETCHED()
     if (!directory_.empty()) fs::remove_all(directory_, ignored);
 }
 
-// Profiles and logos get the names of their copies here.
-void FETCHED::localise(PACKETITEM& item)
+// Profiles and logos get the names of their copies here. A logo that came with the job needs none.
+void FETCHED::localise(PACKETITEM& item, const KXJOB& job)
 {
     const auto copyOf = [this](const std::string& master_path) {
         std::string& name = kept_names_[master_path];
@@ -48,7 +49,7 @@ void FETCHED::localise(PACKETITEM& item)
         return name;
     };
     for (ICCFILE* const profile : profilesOf(item)) *profile = copyOf(master_icc_ + *profile);
-    if (std::string* const logo = logoOf(item)) *logo = "lib/icc/" + copyOf(*logo);
+    if (std::string* const logo = logoOf(item); logo && !keptLogoOf(job, *logo)) *logo = "lib/icc/" + copyOf(*logo);
 }
 
 // The job's items, and all that they name. One that the master lacks is missed by the step that wants it, as it would
@@ -59,7 +60,7 @@ JOBITEMS FETCHED::fetchItems(KXJOB& job, const SYSTEMSETTINGS& settings)
     const auto follow = [&](PACKETITEM& item) {
         for (const ITEMNAME& name : itemsNamedBy(item)) wanted.push_back(name);
         nameUsualProfile(item, settings);
-        localise(item);
+        localise(item, job);
     };
     eachAttachedItem(job, follow);
     JOBITEMS items;
@@ -149,7 +150,7 @@ int FETCHED::SlaveFetchAllReferences(KXJOB& job, SYSTEMSETTINGS& settings, const
 
     JOBITEMS items = fetchItems(job, settings);
     PACKETITEM local_settings = PACKETITEM::make<TYPE_SYSTEMSETTINGS>(settings);
-    localise(local_settings);
+    localise(local_settings, job);
     settings = std::move(*local_settings.get<TYPE_SYSTEMSETTINGS>());
     if (!complete_ || !master_.reachable()) return failed(nullptr);
     if (items[{TYPE_PAGESETUP, job.pagesetup_key}].content.type() == 0) return failed("load pagesetup");

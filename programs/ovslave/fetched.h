@@ -26,7 +26,7 @@ public:
     void nameAsOnMaster(KXJOB& results) const { kept_items_.nameAsOnMaster(results); }
 
 private:
-    void localise(PACKETITEM& item);
+    void localise(PACKETITEM& item, const KXJOB& job);
     JOBITEMS fetchItems(KXJOB& job, const SYSTEMSETTINGS& settings);
     int fetchFiles(KXJOB& job, const ABORTFLAG& abort);
     int fetchFile(std::string& path);

@@ -96,6 +96,12 @@ void eachAttachedItem(KXJOB& job, const std::function<void(PACKETITEM& item)>& c
     changeAttached<TYPE_JOBTICKET>(job.jobticket, change);
     changeAttached<TYPE_PAGESETUP>(job.pagesetup, change);
     changeAttached<TYPE_MEDIASETUP>(job.media, change);
+    if (!job.kept_pagesetup) return;
+    KEPTPAGESETUP kept = *job.kept_pagesetup;
+    PACKETITEM pagesetup = PACKETITEM::make<TYPE_PAGESETUP>(std::move(kept.pagesetup));
+    change(pagesetup);
+    kept.pagesetup = std::move(*pagesetup.get<TYPE_PAGESETUP>());
+    job.kept_pagesetup = std::move(kept);
 }
 
 void changeKeys(KXJOB& job, const std::function<void(unsigned storage_class, KXKEY_ELEMENT& key)>& change)

@@ -172,7 +172,8 @@ int addLogo(const DISPLAYLIST& list, DISPLAYITEM& item, const DISPLAYITEM& page,
                                      {.mirrored = item.mirrored,
                                       .turned = page.turned_by_sheet,
                                       .negative = item.negative,
-                                      .is_on_film = (item.job.flags & JOB_SEPARATED) != 0},
+                                      .is_on_film = (item.job.flags & JOB_SEPARATED) != 0,
+                                      .picture = keptLogoOf(item.job, logo.path)},
                                      list.abort);
     if (!source->logo) return -1;
     item.width = source->logo->width();

@@ -13,6 +13,9 @@
 #include <cstring>
 #include <fcntl.h>
 #include <sstream>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
@@ -22,6 +25,13 @@ UniqueFd openPicture(const std::string& path)
     std::error_code error;
     if (!std::filesystem::is_regular_file(held.path(), error) || allowedPath(held.real()).empty()) return {};
     return UniqueFd(::open(held.path().c_str(), O_RDONLY | O_CLOEXEC));
+}
+
+UniqueFd asFile(const std::vector<unsigned char>& picture)
+{
+    UniqueFd file(::memfd_create("logo", MFD_CLOEXEC));
+    if (::write(file.get(), picture.data(), picture.size()) != ssize_t(picture.size())) file.reset();
+    return file;
 }
 
 std::unique_ptr<KXCMS> transformFor(const PAGESETUP& pagesetup, unsigned destination, const std::string& cmyk_profile)
@@ -49,6 +59,23 @@ void keepGreysInBlack(const std::uint8_t* rgb, const SCANLINEBUF& cmyk)
 
 }  // namespace
 
+KXSHAREDBYTES readLogo(const std::string& path)
+{
+    constexpr off_t largest = 8 << 20;
+    const UniqueFd file = openPicture(path);
+    struct stat facts {};
+    if (!file || ::fstat(file.get(), &facts) != 0 || facts.st_size == 0 || facts.st_size > largest) return {};
+    std::vector<unsigned char> bytes(std::size_t(facts.st_size));
+    if (::read(file.get(), bytes.data(), bytes.size()) != facts.st_size) return {};
+    return bytes;
+}
+
+KXSHAREDBYTES keptLogoOf(const KXJOB& job, const std::string& path)
+{
+    const auto& kept = job.kept_pagesetup;
+    return kept && kept->logo_path == path ? kept->logo_picture : KXSHAREDBYTES();
+}
+
 std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP& pagesetup,
                                                const std::string& cmyk_profile, const SCANLINEBUF& page,
                                                const std::vector<CMYKCOLOUR>& planes, double x_resolution,
@@ -59,7 +86,7 @@ std::unique_ptr<LOGOPICTURE> LOGOPICTURE::load(const LOGO& logo, const PAGESETUP
     task.precision(17);
     task << "logo " << logo.width << ' ' << logo.height << ' ' << x_resolution << ' ' << y_resolution << ' '
          << look.turned << ' ' << look.mirrored;
-    if (const UniqueFd file = openPicture(logo.path); file && page.bits >= 8)
+    if (const UniqueFd file = look.picture ? asFile(*look.picture) : openPicture(logo.path); file && page.bits >= 8)
         result->decoder_ = KXDECODER::start(task.str(), file.get(), abort);
     if (!result->decoder_ || result->decoder_->read(result->part_) != 0) {
         KXLOG(LOG_LEVEL_ERROR, "Cannot place the logo %s", logo.path.c_str());

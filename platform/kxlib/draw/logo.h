@@ -2,6 +2,7 @@
 
 #include "kxlib/colour/colours.h"
 #include "kxlib/colour/transform.h"
+#include "kxlib/items/job.h"
 #include "kxlib/items/setup.h"
 #include "kxlib/raster/scanlinebuf.h"
 #include "kxlib/system/decoder.h"
@@ -18,7 +19,11 @@ struct LOGOLOOK {
     bool turned = false;  // anticlockwise by a quarter, after it was mirrored
     bool negative = false;
     bool is_on_film = false;  // of one ink of the page
+    KXSHAREDBYTES picture;    // taken for what its file holds
 };
+
+KXSHAREDBYTES readLogo(const std::string& path);                  // empty: it can't be read, or is too large to be kept
+KXSHAREDBYTES keptLogoOf(const KXJOB&, const std::string& path);  // empty: the job has kept none of that path
 
 // A picture in the colours and at the resolution of a page, painted over its lines. It is decoded in a process of its
 // own, and comes line by line.

@@ -159,6 +159,14 @@ struct LOGMESSAGE {
     KX_FIELDS(LOGMESSAGE, module, routine, text, time, level, session, job_id, queue)
 };
 
+// The page set-up and its logo's picture as a document found them when it came: a change is for the next one.
+struct KEPTPAGESETUP {
+    PAGESETUP pagesetup;
+    std::string logo_path;
+    KXSHAREDBYTES logo_picture;  // what that file held; empty: it is read for each page
+    KX_FIELDS(KEPTPAGESETUP, pagesetup, logo_path, logo_picture)
+};
+
 struct KXJOB {
     std::optional<OWNERSHIP> ownership;
     std::string name;
@@ -213,11 +221,12 @@ struct KXJOB {
     std::uint64_t sent_size = 0;   // of the document as it came, where nobody had logged in: it counts for its sender
     KXKEYTO<TYPE_PAGESETUPPOOL> pool_key;  // has chosen its printer, and may choose another until that one begins
     unsigned copies_listed = 0;            // of those printed: the list of prints has them
+    KXATTACHED<KEPTPAGESETUP> kept_pagesetup;
     KX_FIELDS(KXJOB, ownership, name, id, type, status, queue, percent, submit_time, receive_time, process_time,
               done_time, pagesetup_key, inputfilter_key, size, source, imaged_preview, input_pages, output_pages,
               copies, autodetect_error, sub_entries, flags, pagesetup, node_name, log, origin_key, origin_id,
               image_time, render_time, print_time, publication_name, rendered_preview, media_key, media,
               publication_hash, draxel_frame, inputfilter_file_name, jobticket_key, jobticket, copies_printed, flags2,
               section_name, comment, colour_adjustment_key, printer_id, document_name, document_page, driver_file_name,
-              waits_for, document, sender, user, sent_size, pool_key, copies_listed)
+              waits_for, document, sender, user, sent_size, pool_key, copies_listed, kept_pagesetup)
 };

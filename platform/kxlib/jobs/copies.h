@@ -70,5 +70,7 @@ private:
         }
     };
     std::mutex mutex_;
-    std::tuple<TABLE<PAGESETUP>, TABLE<MEDIASETUP>, TABLE<JOBTICKET>, TABLE<std::vector<unsigned char>>> tables_;
+    std::tuple<TABLE<PAGESETUP>, TABLE<MEDIASETUP>, TABLE<JOBTICKET>, TABLE<std::vector<unsigned char>>,
+               TABLE<KEPTPAGESETUP>>
+        tables_;
 };

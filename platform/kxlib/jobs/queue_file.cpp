@@ -371,6 +371,7 @@ void QUEUEFILE::share(KXJOB& job)
     keep(job.pagesetup);
     keep(job.media);
     keep(job.jobticket);
+    keep(job.kept_pagesetup);
     for (auto* pages : {&job.input_pages, &job.output_pages})
         for (RIPJOBPAGE& page : *pages) keep(page.icc_profile);
 }

@@ -105,8 +105,9 @@ static std::vector<bool> planesOfLogo(const KXJOB& job, const PAGESETUP& pageset
     constexpr double resolution = 72;
     constexpr unsigned smallest_dot = 5;  // 2 %
     SCANLINEBUF format{.channels = unsigned(colours.size()), .colourspace = CS_SEPARATIONS};
-    const auto logo = LOGOPICTURE::load(*pagesetup.logo, pagesetup, cmykProfileOf(pagesetup), format, colours,
-                                        resolution, resolution, {.is_on_film = true}, &abort);
+    const auto logo =
+        LOGOPICTURE::load(*pagesetup.logo, pagesetup, cmykProfileOf(pagesetup), format, colours, resolution, resolution,
+                          {.is_on_film = true, .picture = keptLogoOf(job, pagesetup.logo->path)}, &abort);
     if (!logo || logo->choose({.width = logo->width(), .height = logo->height()}) != 0) return printed;
     const unsigned height = logo->height();
     format.width = logo->width();

@@ -122,6 +122,8 @@ int loadJobticketIntoKXJOB(KXJOB& job)
     if (job.jobticket) return 0;
     KXKEYTO<TYPE_JOBTICKET> key = job.jobticket_key;
     if (!key.isSet() && job.pagesetup) key = job.pagesetup->jobticket_key;
+    else if (!key.isSet() && job.kept_pagesetup && job.kept_pagesetup->pagesetup.key == job.pagesetup_key)
+        key = job.kept_pagesetup->pagesetup.jobticket_key;
     // A job for a pool gets its ticket once it has been given to a member.
     else if (!key.isSet()) key = storedPagesetup(job.pagesetup_key).jobticket_key;
     if (!key.isSet()) return 0;

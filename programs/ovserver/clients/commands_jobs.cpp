@@ -27,6 +27,7 @@
 #include "programs/ovserver/scheduler/scheduler.h"
 #include "programs/ovserver/reactions.h"
 #include "programs/ovserver/security.h"
+#include "shared/render/job/job_pagesetup.h"
 
 #include <filesystem>
 #include <lz4.h>
@@ -158,6 +159,7 @@ template <class Take> REPLY submit(REQUEST& request, KXARRIVAL& arrival, std::ui
     job.flags = (asked.flags & ~unsigned(JOB_J4)) | KXGetJobFlagsForPagesetup(asked.pagesetup_key) |
                 (request.login.j4 ? unsigned(JOB_J4) : 0u);
     job.flags2 = (asked.flags2 & ~flags2_of_server) | KXGetJobFlags2ForPagesetup(asked.pagesetup_key);
+    fixJobTicket(job);  // a missing one fails the job
     if (KXJobAddToQueue(job) != 0) {
         std::remove(path.c_str());
         return refused();
@@ -431,6 +433,9 @@ REPLY setJobStatus(REQUEST& request)
         if (!failed || failed->status != JOBSTATUS_FAILED) continue;
         KXJOB renewed = *failed;
         renewSetups(renewed);
+        renewed.kept_pagesetup.reset();
+        keepPagesetup(renewed);
+        KXJobUpdate(id, [&](KXJOB& job) { job.kept_pagesetup = renewed.kept_pagesetup; });
         if (isForFormerDriver(*failed)) for_former_driver.push_back(id);
         else if (failed->queue == QUEUE_RENDER) {
             KXJobUpdate(id, renewSetups);  // before it loses the former page set-up, whose flags go

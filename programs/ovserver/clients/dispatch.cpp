@@ -28,6 +28,7 @@ static const COMMAND* findCommand(unsigned number)
 
 void dropHiddenSetups(const REQUEST& request, KXJOB& job)
 {
+    job.kept_pagesetup.reset();  // with its logo, which is large
     if (mayDoAll(request.login)) return;
     // Who might read a set-up that has been removed is no longer known.
     const auto readable = [&](KXKEY_ELEMENT key) {

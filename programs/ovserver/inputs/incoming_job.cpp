@@ -9,6 +9,7 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/inputs/filename_options.h"
 #include "programs/ovserver/inputs/inputs.h"
+#include "shared/render/job/job_pagesetup.h"
 
 #include <QRegularExpression>
 #include <algorithm>
@@ -80,9 +81,12 @@ std::string spoolEndingFor(const std::string& file_name, const char* usual)
 
 int fixJobTicket(KXJOB& job)
 {
-    if (!imagingSettings().fixed_jobtickets || loadJobticketIntoKXJOB(job) == 0) return 0;
-    KXLOG(LOG_LEVEL_ERROR, "Failed to resolve jobticket");
-    return -1;
+    if (imagingSettings().fixed_jobtickets && loadJobticketIntoKXJOB(job) != 0) {
+        KXLOG(LOG_LEVEL_ERROR, "Failed to resolve jobticket");
+        return -1;
+    }
+    keepPagesetup(job);
+    return 0;
 }
 
 // A pool reads them where one of its page set-ups does: which of them will print the job isn't known yet.

@@ -36,7 +36,8 @@ inline constexpr const char* name_of_arriving_job = "Incoming.. no name yet";
 // For a document that came without a name: what it calls itself in its first lines, else where it comes from.
 std::string nameOfDocument(const std::string& spool_path, const std::string& source);
 
-// While job tickets are immutable a job carries the one that it came in with. -1 after logging: it can't be read.
+// While job tickets are immutable a job carries the one that it came in with, and its page set-up. -1 after logging:
+// the ticket can't be read.
 int fixJobTicket(KXJOB& job);
 // For a dropped file: the options in its name, where its page set-up reads them, and then its ticket. -1 after logging:
 // the name keeps its options for another try.

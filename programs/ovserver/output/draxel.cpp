@@ -93,8 +93,7 @@ int jobConvertToDraxelJob(KXJOB& job)
     if (draxelFramesFor(job, *job.jobticket).empty()) return -1;
     job.flags |= JOB_ASSET;
     if (!job.copies)  // an asset is imaged without the page set-up
-        if (const auto pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key))
-            job.copies = pagesetup->copies;
+        if (const auto pagesetup = storedPagesetupOf(job)) job.copies = pagesetup->copies;
     writeJobBack(job);
     KXJobPushNextQueue(job.id);
     return 0;

@@ -306,6 +306,7 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
             queued.percent = job.percent;
             queued.waits_for = job.waits_for;
             queued.log = job.log;
+            queued.kept_pagesetup.reset();  // thousands of printed jobs may stay for days
         });
         KXJobPushNextQueue(id);
         KXSyncJobs();  // or it would end once more after a power cut

@@ -182,7 +182,9 @@ KXJOBEDIT forgetRendering(const KXJOB& page, KXKEY_ELEMENT pagesetup, KXKEYTO<TY
     // Whichever printer of a pool gets it, what its sender has asked for stays.
     const bool sender_wants_both_sides =
         pool.isSet() && page.flags2 & ~KXGetJobFlags2ForPagesetup(page.pagesetup_key) & JOB2_DUPLEX;
+    const bool is_moved_by_hand = pagesetup.isSet() && !pool.isSet() && page.status != JOBSTATUS_ACTIVE;
     return [=](KXJOB& job) {
+        if (is_moved_by_hand) job.kept_pagesetup.reset();
         if (pagesetup.isSet()) {
             const bool waited_for_member = pool.isSet() && job.pagesetup_key == pool;
             if (!waited_for_member) job.media_key = {};
@@ -324,13 +326,18 @@ const char* whyItStays(const JOB& job, KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAG
 // The first step that the page needs once more.
 KXJOBCHANGE stepFor(const KXJOB& page, KXKEY_ELEMENT pagesetup, KXKEYTO<TYPE_PAGESETUPPOOL> pool)
 {
-    const KXJOBEDIT forget = forgetRendering(page, pagesetup, pool);
+    const KXJOBEDIT forget_rendering = forgetRendering(page, pagesetup, pool);
+    KXJOB changed = page;
+    forget_rendering(changed);
+    keepPagesetup(changed);  // here, since it reads files, and edits hold up the queue
+    const KXJOBEDIT forget = [forget_rendering, kept = changed.kept_pagesetup](KXJOB& job) {
+        forget_rendering(job);
+        job.kept_pagesetup = kept;
+    };
     const KXJOBEDIT forget_imaging = [forget](KXJOB& job) {
         forget(job);
         std::erase_if(job.log, [](const LOGMESSAGE& message) { return message.queue == QUEUE_IMAGE; });
     };
-    KXJOB changed = page;
-    forget(changed);
     const bool is_detected = page.queue != QUEUE_SPOOL && page.queue != QUEUE_AUTODETECT;
     if (is_detected && comesOnTemplate(changed)) return {.to = QUEUE_AUTODETECT, .edit = forget_imaging};
     if (!isImaged(page)) return {.edit = forget_imaging};

@@ -84,6 +84,7 @@ KXJOB joinedJob(const JOINEDJOB& joined)
     const auto came_without_login = [](const auto& source) { return (source->flags2 & JOB2_WITHOUT_LOGIN) != 0; };
     if (std::ranges::all_of(joined.sources, came_without_login)) job.flags2 = JOB2_WITHOUT_LOGIN;
     job.pagesetup = first.pagesetup;
+    job.kept_pagesetup = first.kept_pagesetup;
     job.media_key = first.media_key;
     job.media = first.media;
     job.jobticket_key = first.jobticket_key;

@@ -13,6 +13,7 @@
 #include "programs/ovserver/output/draxel.h"
 #include "programs/ovserver/queues/failed_job.h"
 #include "shared/render/hosts/plugin_entry.h"
+#include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
 
 #include <algorithm>
@@ -119,6 +120,7 @@ void autodetect(KXJOB& job, const KXSTEPLOG& log)
         return;
     }
     if (imagingSettings().fixed_jobtickets) loadJobticketIntoKXJOB(job);
+    keepPagesetup(job);  // a pool has chosen one by now
     writeJobBack(job);
     if (moveOn(job) != 0) failJob(job, log);
 }

@@ -146,6 +146,7 @@ SQLVALUE jobticketName(const KXJOB& job)
 
 std::vector<std::uint8_t> packJob(KXJOB job)
 {
+    job.kept_pagesetup.reset();
     if (job.media) {
         MEDIASETUP media = *job.media;
         media.driver_custom_data.reset();

@@ -1,6 +1,10 @@
 #include "shared/render/job/job_pagesetup.h"
 
+#include "kxlib/draw/logo.h"
+#include "kxlib/log/filter.h"
 #include "kxlib/output/pagesetup.h"
+#include "kxlib/raster/imaging_settings.h"
+#include "kxlib/store/setups.h"
 #include "kxlib/store/store.h"
 #include "kxlib/system/start.h"
 
@@ -8,9 +12,32 @@ std::optional<PAGESETUP> storedPagesetupOf(const KXJOB& job)
 {
     std::optional<PAGESETUP> pagesetup = KXGetDBFileUsingKey<TYPE_PAGESETUP>(job.pagesetup_key);
     if (!pagesetup) return std::nullopt;
+    const PAGESETUP* const kept = job.kept_pagesetup ? &job.kept_pagesetup->pagesetup : nullptr;
+    if (kept && kept->key == job.pagesetup_key && kept->printer_key == pagesetup->printer_key) {
+        const auto media_key = pagesetup->media_key;
+        pagesetup = *kept;
+        pagesetup->media_key = media_key;
+    }
     pagesetup->key = job.pagesetup_key;
     pagesetup->options3 &= ~(OPTION3_JOBTICKET_MERGED | OPTION3_MEDIA_MERGED);
     return pagesetup;
+}
+
+void keepPagesetup(KXJOB& job)
+{
+    KEPTPAGESETUP kept = job.kept_pagesetup ? *job.kept_pagesetup : KEPTPAGESETUP();
+    if (!imagingSettings().fixed_jobtickets || kept.pagesetup.key == job.pagesetup_key) return;
+    std::optional<PAGESETUP> pagesetup = storedPagesetupOf(job);
+    if (!pagesetup) return;  // it is for a pool, which hasn't chosen yet
+    kept.pagesetup = *pagesetup;
+    const KXLOGFILTER quiet([](const LOGMESSAGE&) { return false; });  // the page says what it lacks when it is drawn
+    loadJobticketIntoPagesetupUsingKXJOB(*pagesetup, job);
+    const bool has_logo = pagesetup->options2 & OPTION2_LOGO && pagesetup->logo;
+    if (has_logo && kept.logo_path != pagesetup->logo->path) {
+        kept.logo_path = pagesetup->logo->path;
+        kept.logo_picture = readLogo(kept.logo_path);
+    }
+    job.kept_pagesetup = std::move(kept);
 }
 
 static double orOne(double scale) { return scale > 0 ? scale : 1; }

@@ -8,8 +8,11 @@
 
 #include <optional>
 
-// The stored page set-up that the job names, with neither job ticket nor media set-up merged in.
+// The stored page set-up that the job names, with neither job ticket nor media set-up merged in. It is as the job has
+// kept it, but for its media set-up. Once it belongs to another printer, all of it counts as it is now.
 std::optional<PAGESETUP> storedPagesetupOf(const KXJOB& job);
+// While job tickets are immutable, a job also keeps its page set-up and logo. This reads files.
+void keepPagesetup(KXJOB& job);
 
 // along the page's own sides, before it is turned
 struct PAGESCALE {

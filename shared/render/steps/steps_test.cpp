@@ -6,6 +6,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/raster/imaging_settings.h"
 #include "kxlib/raster/ovimg.h"
+#include "shared/render/job/job_pagesetup.h"
 #include "shared/render/steps/image_job.h"
 #include "shared/render/job/process.h"
 #include "shared/render/steps/render_job.h"
@@ -426,6 +427,39 @@ TEST_F(Steps, screenPrintingRendersAJobAPlate)
     KXJOB with_logo = *KXJobGetGenericQueue(QUEUE_RENDER).back();
     EXPECT_EQ(render(with_logo, abort), 0);
     EXPECT_TRUE(jobs(QUEUE_RENDER).back().starts_with("logo (Black)")) << "what the logo alone needs";
+}
+
+// As soon as a document has come, its page set-up and the file of its logo are free for the next one.
+TEST_F(Steps, aDocumentIsPrintedAsItFoundItsPageSetupAndLogo)
+{
+    std::filesystem::create_directories("lib/logos");
+    PAGESETUP setup = pagesetup("contone");
+    setup.options2 |= OPTION2_LOGO;
+    setup.logo = LOGO{.path = "lib/logos/text.ppm", .width = 0.2, .height = 0.2};
+    std::vector<KXJOB> documents;
+    const auto comes = [&](double crop, const char* colour) {
+        std::ofstream("lib/logos/text.ppm") << "P3 1 1 255 " << colour;
+        setup.crop_left = crop;
+        KXPutDBFileUsingKey<TYPE_PAGESETUP>(setup.key, setup);
+        keepPagesetup(documents.emplace_back(document("page", "50 40\n")));
+    };
+    comes(0, "0 0 0");
+    comes(0, "0 0 0");
+    ASSERT_EQ(image(documents[0]), 0);
+    comes(0.1, "0 0 0");
+    comes(0.1, "255 255 255");
+    for (std::size_t i = 1; i < documents.size(); ++i) ASSERT_EQ(image(documents[i]), 0);
+    std::vector<std::vector<std::uint8_t>> prints;
+    for (const auto& imaged : KXJobGetGenericQueue(QUEUE_RENDER)) {
+        KXJOB page = *imaged;
+        ABORTFLAG abort = 0;
+        ASSERT_EQ(render(page, abort), 0);
+        prints.push_back(content(KXFindRipJobPageOfType(page.output_pages, PAGE_PRINT)->files.at(0).path));
+    }
+    ASSERT_EQ(prints.size(), 4u);
+    EXPECT_EQ(prints[1], prints[0]);
+    EXPECT_NE(prints[2], prints[0]);
+    EXPECT_NE(prints[3], prints[2]);
 }
 
 TEST_F(Steps, aFilmHasOneSide)
