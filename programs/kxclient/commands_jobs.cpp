@@ -505,7 +505,9 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "    bin/kxclient copy pagesetup SC-P9000 Wide\n"
          "    bin/kxclient set pagesetup Wide image_width=600mm\n"
          "    bin/kxclient print --to Wide poster.pdf\n"
-         "For single pages and sets see docs/printing.md; to look at a page first, or print it later, docs/jobs.md."},
+         "Single pages, here 3 and 5 to 7:\n"
+         "    qpdf --warning-exit-0 poster.pdf --pages . 3,5-7 -- some.pdf && bin/kxclient print --to SC-P9000 some.pdf\n"
+         "For sets see docs/printing.md; to look at a page first, or print it later, docs/jobs.md."},
         {"jobs", "[QUEUE]", "the jobs, in the order of their way", 0, 1, listJobs,
          "Queues: spool, autodetect, image, asset, render, nest, duplex, print, nested, duplexed, done.\n"
          "A line holds number, queue, status, progress, printer and name, and why the job has failed or waits.\n"

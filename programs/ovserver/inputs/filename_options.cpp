@@ -5,6 +5,7 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 
+#include <QRegularExpression>
 #include <QString>
 #include <charconv>
 #include <string>
@@ -36,19 +37,17 @@ OPTIONRESULT setRotation(KXJOB& job, std::string_view)
 
 OPTIONRESULT setPages(KXJOB& job, std::string_view value)
 {
-    unsigned first = 0, last = 0;
-    const char* const end = value.data() + value.size();
-    const char* behind = std::from_chars(value.data(), end, first).ptr;
-    const bool is_range = behind != end && *behind == '-';
-    if (is_range) behind = std::from_chars(behind + 1, end, last).ptr;
-    else last = first;
-    // Other files of a name get "(2)", "_v2", " copy 2" or a date. But "3 - 5" and "3 & 5" are several pages.
-    const std::string_view rest(behind, end);
-    const std::size_t number = rest.find_first_not_of(" ,-+&");
-    const bool names_more =
-        !is_range && number == rest.find_first_of("0123456789") && rest.find_first_of(",-+&") < number;
-    if (names_more || rest.starts_with(',')) return NOT_UNDERSTOOD;
-    if (first < 1 || last < first || last > 0xFFFF) return NOT_UNDERSTOOD;
+    // What tells files of one name apart may follow, such as " (2)", "_v2", " - Copy" or a date.
+    static const QRegularExpression pages(R"(^(\d{1,5})(?:[-–](\d{1,5}))?(?:$| \d| ?\(|[ _.](?:- )?\pL))");
+    const QRegularExpressionMatch found = pages.match(QString::fromUtf8(value.data(), static_cast<int>(value.size())));
+    const unsigned first = found.captured(1).toUInt(), last = found.captured(found.lastCapturedIndex()).toUInt();
+    if (first < 1 || last < first || last > 0xFFFF) {
+        KXLOG(LOG_LEVEL_ERROR,
+              "\"pages=%s\" in the file name is neither a page nor a range such as 3-5. For several, hand the file in "
+              "once for each",
+              std::string(value).c_str());
+        return REFUSED;
+    }
     job.input_pages.front().page_number = first << 16 | last;
     job.flags2 |= JOB2_PAGE_RANGE;
     return TAKEN;

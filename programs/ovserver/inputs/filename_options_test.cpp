@@ -13,21 +13,15 @@ TEST(FilenameOptions, areReadFromTheName)
         {"poster#copies=3#rotate",       "poster",              3, true,  0,            0},
         {"poster#copies=many",           "poster",              1, false, 0,            1},
         {"poster#pages=2-5",             "poster",              1, false, 2 << 16 | 5,  0},
+        {"poster#pages=2–5",             "poster",              1, false, 2 << 16 | 5,  0},
         {"poster#pages=2-5 (2)",         "poster",              1, false, 2 << 16 | 5,  0},
         {"poster#pages=2-5_v2",          "poster",              1, false, 2 << 16 | 5,  0},
-        {"poster#pages=2-5,7",           "poster",              1, false, 0,            1},
-        {"poster#pages=5-2",             "poster",              1, false, 0,            1},
         {"poster#pages=3",               "poster",              1, false, 3 << 16 | 3,  0},
         {"poster#pages=3 (2)",           "poster",              1, false, 3 << 16 | 3,  0},
         {"poster#pages=3_v2",            "poster",              1, false, 3 << 16 | 3,  0},
         {"poster#pages=3 - Copy (2)",    "poster",              1, false, 3 << 16 | 3,  0},
         {"poster#pages=3 Kopie 2",       "poster",              1, false, 3 << 16 | 3,  0},
         {"poster#pages=3 2026-12-01",    "poster",              1, false, 3 << 16 | 3,  0},
-        {"poster#pages=3 - 5",           "poster",              1, false, 0,            1},
-        {"poster#pages=3-",              "poster",              1, false, 0,            1},
-        {"poster#pages=2,5",             "poster",              1, false, 0,            1},
-        {"poster#pages=0",               "poster",              1, false, 0,            1},
-        {"poster#pages=1-70000",         "poster",              1, false, 0,            1},
         {"poster#colour=red",            "poster#colour=red",   1, false, 0,            1},
         {"poster#colour=red#rotated",    "poster",              1, true,  0,            1},
         {"poster #12",                   "poster #12",          1, false, 0,            0},
@@ -47,8 +41,9 @@ TEST(FilenameOptions, areReadFromTheName)
         EXPECT_EQ((job.flags2 & JOB2_PAGE_RANGE) != 0, c.pages != 0) << c.file;
         EXPECT_EQ(log.messages().size(), c.warnings) << c.file;
     }
-    for (const char* const copies : {"1000", "99999", "99999999999"}) {
-        KXJOB job{.name = std::string("poster#copies=") + copies, .input_pages = {{}}, .copies = 1};
-        EXPECT_EQ(parseFilenameMetadata(job), -1) << copies;
+    for (const char* const refused : {"copies=1000", "copies=99999", "copies=99999999999", "pages=2-5,7", "pages=5-2",
+                                      "pages=3 - 5", "pages=3-", "pages=2,5", "pages=0", "pages=1-70000"}) {
+        KXJOB job{.name = std::string("poster#") + refused, .input_pages = {{}}, .copies = 1};
+        EXPECT_EQ(parseFilenameMetadata(job), -1) << refused;
     }
 }
