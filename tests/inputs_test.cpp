@@ -137,10 +137,12 @@ TEST(Ipp, cupsKnowsThePrintersSheetAndLeavesCopiesOnBothSidesToTheServer)
     const std::string letter = KXShellWord(shop.root / "letter.pdf");
     EXPECT_RUNS("gs -q -sDEVICE=pdfwrite -o " + letter + " -c '<</PageSize[612 792]>>setpagedevice showpage showpage'");
     const struct {
-        const char *what, *printer, *size, *pages;  // of two copies
+        const char *what, *printer, *size, *pages, *wanted = "";  // of two copies
     } cases[] = {
         {"a roll", "Model", "595 x 842 pts (A4)\n", "4\n"},
+        {"a large page on it", "Model", "792 x 1224 pts\n", "4\n", " -o PageSize=Tabloid"},
         {"a sheet", "Office", "612 x 792 pts (letter)\n", "4\n"},
+        {"a page that is larger", "Office", "612 x 792 pts (letter)\n", "4\n", " -o PageSize=Tabloid"},
         {"both sides of it", "First", "612 x 792 pts (letter)\n", "2\n"},
         {"a pool for both sides", "Both", "612 x 792 pts (letter)\n", "2\n"},
         {"a pool with a printer for one side", "Mixed", "612 x 792 pts (letter)\n", "4\n"},
@@ -151,7 +153,7 @@ TEST(Ipp, cupsKnowsThePrintersSheetAndLeavesCopiesOnBothSidesToTheServer)
         cups.send("GET /printers/"s + c.printer + ".ppd HTTP/1.1\r\n\r\n");
         const std::string ppd = write(shop.root / "printer.ppd", TALK::bodyOf(cups.answer()));
         EXPECT_RUNS("cupstestppd " + ppd);
-        const std::string filter = "/usr/sbin/cupsfilter -p " + ppd + " -n 2 -o collate=true " + letter;
+        const std::string filter = "/usr/sbin/cupsfilter -p " + ppd + " -n 2 -o collate=true" + c.wanted + ' ' + letter;
         EXPECT_EQ(shell(filter + " -m application/vnd.cups-postscript 2>/dev/null | grep -c ^%%Page:").output, c.pages);
         EXPECT_EQ(shell(filter + " -m application/vnd.cups-pdf -o print-scaling=auto-fit 2>/dev/null | pdfinfo - | "
                                  "sed -n 's/^Page size: *//p'")

@@ -130,20 +130,22 @@ PICTURESIZE sheetOf(const std::vector<PAGESETUP>& pagesetups)
             std::max(media->cut_sheet_width, media->cut_sheet_height)};
 }
 
-// The name that the PPD has for a size. Empty: it doesn't list that.
-std::string nameInPPD(const std::string& ppd, PICTURESIZE size)
+struct PPDSIZE {
+    std::string name;
+    double width = 0, height = 0;  // points
+};
+
+std::vector<PPDSIZE> sizesIn(const std::string& ppd)
 {
     constexpr std::string_view keyword = "*PaperDimension ";  // such as: *PaperDimension Letter/US Letter: "612 792"
+    std::vector<PPDSIZE> sizes;
     std::istringstream lines(ppd);
     for (std::string line; std::getline(lines, line);) {
         if (!line.starts_with(keyword)) continue;
-        PICTURESIZE points;
-        std::istringstream(line.substr(line.find('"') + 1)) >> points.width >> points.height;
-        const auto same = [](double length, double inches) { return std::abs(length - inches * 72) < 2; };
-        if (same(points.width, size.width) && same(points.height, size.height))
-            return line.substr(keyword.size(), line.find_first_of("/:") - keyword.size());
+        PPDSIZE& size = sizes.emplace_back(line.substr(keyword.size(), line.find_first_of("/:") - keyword.size()));
+        std::istringstream(line.substr(line.find('"') + 1)) >> size.width >> size.height;
     }
-    return {};
+    return sizes;
 }
 
 void describeJobs(ASKED& asked, const KXINPUT* input)
@@ -178,14 +180,27 @@ void appendIPPPrinterGroup(IPPREPLY& reply, const IPPREQUEST& request, const KXI
 void fitPPDToInput(std::string& ppd, const KXINPUT* input)
 {
     const std::vector<PAGESETUP> pagesetups = pagesetupsOf(input);
-    // Print queues fit pages to the size that the PPD begins with.
-    if (const std::string name = nameInPPD(ppd, sheetOf(pagesetups)); !name.empty())
+    const PICTURESIZE sheet = sheetOf(pagesetups);
+    const std::vector<PPDSIZE> sizes = sizesIn(ppd);
+    const auto fits = [&](const PPDSIZE& size) {
+        return size.width < sheet.width * 72 + 2 && size.height < sheet.height * 72 + 2;
+    };
+    const auto isSheet = [&](const PPDSIZE& size) {
+        return fits(size) && size.width > sheet.width * 72 - 2 && size.height > sheet.height * 72 - 2;
+    };
+    if (const auto own = std::ranges::find_if(sizes, isSheet); own != sizes.end()) {
+        // Print queues fit pages to the size that the PPD begins with.
         for (const char* const keyword :
              {"*DefaultPageSize: ", "*DefaultPageRegion: ", "*DefaultImageableArea: ", "*DefaultPaperDimension: "})
             if (const std::size_t at = ppd.find(keyword); at != ppd.npos) {
                 const std::size_t value = at + std::strlen(keyword);
-                ppd.replace(value, ppd.find_first_of("\r\n", value) - value, name);
+                ppd.replace(value, ppd.find_first_of("\r\n", value) - value, own->name);
             }
+        for (const PPDSIZE& size : sizes)
+            for (const std::string keyword : {"*PageSize ", "*PageRegion ", "*ImageableArea ", "*PaperDimension "})
+                if (const std::size_t at = ppd.find(keyword + size.name + '/'); !fits(size) && at != ppd.npos)
+                    ppd.erase(at, ppd.find('\n', at) + 1 - at);
+    }
     // Else they send all copies as one document, and the second one begins on the back of the first.
     const auto two_sided = [](const PAGESETUP& pagesetup) { return (pagesetup.job_flags2 & JOB2_DUPLEX) != 0; };
     if (!pagesetups.empty() && std::ranges::all_of(pagesetups, two_sided))
