@@ -225,6 +225,10 @@ TEST_F(Inks, ofSpotColoursFollowTheListsOfTheSetupInLightToo)
         EXPECT_GT(light[0][2], light[0][0]) << "blue, not red: " << list;
         EXPECT_THAT(messages, Not(HasSubstr("on the screen"))) << "a colour that the set-up gives";
     }
+    std::ofstream(blue) << R"([{"name": "white brand", "flags": 32, "L": 30, "a": 10, "b": -60}])";
+    server.client("change colour-list Blue " + blue);
+    print({RGB, {"rgb"}, "", "", "special_colours_key=Blue"}, 1);
+    EXPECT_THAT(messages, HasSubstr("it is called \"white brand\" there"));
     std::ofstream(blue) << R"([{"source_name": "White_Brand", "name": "Bleu"}])";
     server.client("change replace-colour-set Blue " + blue);
     print({RGB, {"rgb"}, "", "", "replace_colours_key=Blue"}, 1);

@@ -92,17 +92,32 @@ static bool holdsWord(const std::string& colour, const char* word)
                        [word](const std::string& each) { return isSameInkName(each, word); });
 }
 
-// Whether a colour list of the set-up says how the colour is printed.
-static bool isListed(const PAGESETUP& pagesetup, const std::string& colour)
+// The colours that the set-up's colour lists give values to.
+static std::vector<std::string> listedColours(const PAGESETUP& pagesetup)
 {
-    const auto holds = [&](const auto& list, std::string KXCOMBOCOLOUR::*name) {
-        return list &&
-               std::ranges::any_of(*list, [&](const KXCOMBOCOLOUR& each) { return isSameInkName(each.*name, colour); });
+    std::vector<std::string> names;
+    const auto take = [&](const auto& list, std::string KXCOMBOCOLOUR::*name) {
+        if (list) std::ranges::transform(*list, std::back_inserter(names), name);
     };
     const auto replacing =
         pagesetup.replace_colours_key.isSet() ? pagesetup.replace_colours_key : pagesetup.imaging_replace_colours_key;
-    return holds(KXGetDBFileUsingKey(replacing), &KXCOMBOCOLOUR::source_name) ||
-           holds(KXGetDBFileUsingKey(pagesetup.special_colours_key), &KXCOMBOCOLOUR::name);
+    take(KXGetDBFileUsingKey(replacing), &KXCOMBOCOLOUR::source_name);
+    take(KXGetDBFileUsingKey(pagesetup.special_colours_key), &KXCOMBOCOLOUR::name);
+    return names;
+}
+
+// Programs write the names of colour books in several ways, such as "Red 485 C" and "Red 485C".
+static void tellOfMisspeltColour(const std::string& colour, const std::vector<std::string>& listed)
+{
+    const auto bare = [](std::string name) {
+        std::erase_if(name, [](unsigned char c) { return c < 128 && !std::isalnum(c); });
+        return name;
+    };
+    for (const std::string& name : listed)
+        if (isSameInkName(bare(name), bare(colour)))
+            KXLOG(LOG_LEVEL_WARNING,
+                  "The document's colour \"%s\" isn't printed as the colour list says, since it is called \"%s\" there",
+                  colour.c_str(), name.c_str());
 }
 
 // Then the line of a cutter can be tied to varnish. Printers in RGB would lose their brightest colours by a list of
@@ -132,17 +147,21 @@ void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::v
                        {"CutContour", BAND_CLEAR, false, true}};
     const bool holds_inks = isDraxelNestedKXJOB(job) || hasPlatesOfItsOwn(job, pagesetup);
     if (holds_inks || pagesetup.options2 & OPTION2_SCREENPRINT) return;
+    const std::vector<std::string> listed = listedColours(pagesetup);
     std::vector<CMYKCOLOUR> spots = pagesetup.device_spots;
     std::string untied;
-    for (const std::string& colour : colours)
+    for (const std::string& colour : colours) {
+        const auto isColour = [&](const std::string& name) { return isSameInkName(name, colour); };
+        if (std::ranges::any_of(listed, isColour)) continue;
+        tellOfMisspeltColour(colour, listed);
         for (const auto& [name, ink, in_names, is_left_out] : usual_names) {
-            const auto isColour = [&](const CMYKCOLOUR& spot) { return isSameInkName(spot.name, colour); };
-            const bool is_meant = isSameInkName(colour, name) || (in_names && holdsWord(colour, name));
-            if (!is_meant || std::ranges::any_of(spots, isColour) || isListed(pagesetup, colour)) continue;
+            const bool is_meant = isColour(name) || (in_names && holdsWord(colour, name));
+            if (!is_meant || std::ranges::any_of(spots, isColour, &CMYKCOLOUR::name)) continue;
             if (is_left_out && !leavesOutVarnish(pagesetup)) continue;
             untied += (untied.empty() ? "" : ", ") + colour;
             spots.push_back({.name = colour, .band_type = ink});
         }
+    }
     if (untied.empty()) return;
 
     std::string media, list;

@@ -19,7 +19,7 @@ bool fitPagesetupToDriver(PAGESETUP& pagesetup, const KXJOB& job);
 std::string objectionToResolution(const OUTPUTDRIVERINFO& driver, double x, double y);
 
 // Warns of colours of the document that are named like white, clear or metallic ink. A name alone says nothing of the
-// printer's inks, until the set-up ties them together.
+// printer's inks, until the set-up ties them together. Also of those that its colour lists spell in another way.
 void tellOfUntiedInks(const PAGESETUP& pagesetup, const KXJOB& job, const std::vector<std::string>& colours);
 
 // Warns of white, clear and metallic ink that the document has on the imaged page, but that prints nothing there. The
