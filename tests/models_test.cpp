@@ -265,6 +265,8 @@ TEST(Models, areRecognisedThoughTheirPapersAreKnown)
                 testing::AllOf(HasSubstr(": HP DesignJet Z9 24in, "), HasSubstr("roll is taken to be 610 mm wide")));
     EXPECT_THAT(ADDEDPRINTER(server, "Z9", {.address = wide.address}).said,
                 testing::AllOf(HasSubstr(": HP DesignJet Z9 44in, "), HasSubstr("roll is taken to be 1118 mm wide")));
+    EXPECT_THAT(ADDEDPRINTER(server, "Z9", {.options = {"Printer model=HP DesignJet Z9 24in"}}).said,
+                testing::AllOf(HasSubstr("roll is taken to be 610 mm wide"), Not(HasSubstr("another width"))));
 }
 
 // Whoever adds a printer that lists its papers itself hears why they don't come.

@@ -411,6 +411,12 @@ TEST_F(Printers, theServerKnowsHowWideTheRollMayBe)
         ASSERT_NE(at, std::string::npos) << shown;
         EXPECT_EQ(std::atof(shown.c_str() + at + field.size()), c.width) << c.command;
     }
+    std::istringstream versions(server.client("versions media E"));
+    std::string version, of_larger_model;
+    while (std::getline(versions, version))
+        if (version.ends_with("its settings")) of_larger_model = version;
+    server.client("restore media E " + of_larger_model.substr(0, of_larger_model.find(' ')));
+    EXPECT_THAT(server.client("show --all media E"), HasSubstr("\"sheet_width\": 44,"));
 }
 
 // Two papers may have the same options, pages would be cut to the former sheet, and earlier contents name the former

@@ -203,8 +203,15 @@ public:
     {
         const DRIVERMODEL* const chosen = findChosenModel(driver_.info, options_);
         int widest = chosen ? chosen->widest_roll : driver_.model ? driver_.model->widest_roll : 0;
-        for (const DRIVERMODEL& other : driver_.other_widths) widest = std::max(widest, other.widest_roll);
+        for (const DRIVERMODEL& other : otherWidths()) widest = std::max(widest, other.widest_roll);
         return widest;
+    }
+
+    // None, if the user has set the model.
+    std::vector<DRIVERMODEL> otherWidths() const
+    {
+        const auto isModel = [&](const std::string& setting) { return chooses(driver_.info.model_option, setting); };
+        return std::ranges::any_of(wishes_.settings, isModel) ? std::vector<DRIVERMODEL>() : driver_.other_widths;
     }
 
 private:
@@ -307,7 +314,7 @@ public:
         const char* const name = quoted.c_str();
         std::printf("Added %s: %s, %s, %.0f x %.0f dpi\n", plan_.wishes.name.c_str(), options_.model().c_str(),
                     colours_, result_.x_resolution, result_.y_resolution);
-        for (const DRIVERMODEL& other : plan_.driver.other_widths)
+        for (const DRIVERMODEL& other : options_.otherWidths())
             std::printf("If yours has another width: bin/kxclient settings media %s %s\n", name,
                         options_.settingOf(other).c_str());
         if (isMonitored() && options_.papers() > 0)

@@ -4,6 +4,7 @@
 #include "kxlib/store/backup.h"
 #include "kxlib/store/store.h"
 #include "kxlib/threads/pool.h"
+#include "kxlib/usergui/settings.h"
 #include "programs/ovserver/clients/commands.h"
 #include "programs/ovserver/clients/plugin_settings.h"
 #include "programs/ovserver/inputs/folder_owners.h"
@@ -64,6 +65,16 @@ bool isHotFolderFree(const DBASEFILEINFO& version)
     return in_way.empty();
 }
 
+// With a driver's options, another model may have come back.
+void storeRollsOfRestoredModel(KXKEY_ELEMENT options_key, const USERGUI& before)
+{
+    for (const DBASEFILEINFO& info : KXGetDBListNonPacket(TYPE_MEDIASETUP)) {
+        const auto media = KXPeekDBFile<TYPE_MEDIASETUP>(info.id);
+        if (!media || media->driver_options_key != options_key) continue;
+        if (const auto now = KXOutputDriverGetCustomData(info.id)) storeRollOfNewModel(info.id, before, *now);
+    }
+}
+
 REPLY undeleteItems(REQUEST& request)
 {
     std::vector<DBASEFILEINFO> versions, restored;
@@ -78,11 +89,13 @@ REPLY undeleteItems(REQUEST& request)
         const bool was_removed = !KXDBFileExists(version.key, version.storage_class);
         const int media_id = KXDBFindIdFromKey(version.key, TYPE_MEDIASETUP);
         const auto before = KXPeekDBFile<TYPE_MEDIASETUP>(media_id);
+        const auto options = KXPeekDBFile<TYPE_USERGUI>(KXDBFindIdFromKey(version.key, TYPE_USERGUI));
         if (backupfs_restoreDBItemAll(version.key, version.storage_class, version.version) != 0) continue;
         const auto now = KXPeekDBFile<TYPE_MEDIASETUP>(media_id);
         const bool has_other_driver = before && now && before->driver_file_name != now->driver_file_name;
         if (has_other_driver && std::ranges::count(versions, now->driver_options_key, &DBASEFILEINFO::key) == 0)
             storeOptionsOfNewDriver(media_id);
+        if (options) storeRollsOfRestoredModel(version.key, *options);
         if (auto info = KXGetDBFINFO(KXDBFindIdFromKey(version.key, version.storage_class))) {
             if (was_removed) putBackRestoredItem(*info);
             restored.push_back(std::move(*info));
