@@ -780,6 +780,7 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
         {"bin/kxclient set pagesetup SC-P9000 image_width=9 image_height=9", "stretched to 228.6 x 228.6 mm"},
         {"bin/kxclient move " + number + " Baryta",
          "without SC-P9000's image_width=228.6mm image_height=228.6mm x_scale=150%."},
+        {"bin/kxclient mask pagesetup SC-P9000 700", "bin/kxclient set pagesetup 'SC-P9000' hot_folder=off"},
         {"cp plan.ps 'plan#pages=2.ps'; bin/kxclient print plan#pages=2.ps", "count only in a hot folder"},
         {"bin/kxclient set media SC-P9000 output_profile=cmyk.icc && bin/kxclient set media SC-P9000 colourspace=0",
          "`bin/kxclient set media 'SC-P9000' output_profile=`"},

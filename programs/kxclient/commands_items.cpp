@@ -471,6 +471,21 @@ int removeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     return 0;
 }
 
+// On a terminal, who closes an item to others reads which ways into it stay open.
+void tellOfOpenInputs(SERVERCONNECTION& server, const DBASEFILEINFO& info)
+{
+    if (!::isatty(STDERR_FILENO)) return;
+    std::string closing;
+    for (const SWITCHSTATE& each :
+         switchesOf(info.storage_class, toJson(contentOf(server, info), {.all_fields = true}).toObject()))
+        if (each.input) closing += ' ' + each.name + "=off";
+    if (!closing.empty())
+        std::fprintf(stderr,
+                     "Print dialogues, hot folders and raw ports ask for no login, so everybody still prints there. To "
+                     "close them, for all: bin/kxclient set %s %s%s\n",
+                     classWord(info.storage_class).c_str(), shellWord(info.name).c_str(), closing.c_str());
+}
+
 int changeMask(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const unsigned storage_class = classNamed(arguments[0]);
@@ -478,8 +493,9 @@ int changeMask(SERVERCONNECTION& server, ARGUMENTS arguments)
     const long mask = std::strtol(arguments[2].c_str(), &end, 8);
     if (arguments[2].empty() || *end || mask < 0 || mask > 0777)
         throw USAGEERROR("\"" + arguments[2] + "\" is no mask; 740 is one");
-    const int id = findItem(server, storage_class, arguments[1]).id;
-    server.ask(KXLP_CHMOD_ITEM, one<TYPE_DBREQUEST>({.id = id, .value = static_cast<int>(mask)}));
+    const DBASEFILEINFO info = findItem(server, storage_class, arguments[1]);
+    server.ask(KXLP_CHMOD_ITEM, one<TYPE_DBREQUEST>({.id = info.id, .value = static_cast<int>(mask)}));
+    if ((mask & 0404) == 0400) tellOfOpenInputs(server, info);  // its owner still reads it
     return 0;
 }
 
@@ -609,7 +625,9 @@ std::span<const CLIENTCOMMAND> itemCommands()
          "It gets plug-in settings, a raw port and a hot folder of its own. A further paper with its hot folder:\n"
          "    bin/kxclient copy media Roll Glossy\n"
          "    bin/kxclient copy pagesetup Roll Glossy\n"
-         "    bin/kxclient set pagesetup Glossy media_key=Glossy"},
+         "    bin/kxclient set pagesetup Glossy media_key=Glossy\n"
+         "Its jobs don't wait until the paper is in the printer. With a second `bin/kxclient addprinter` for the address they\n"
+         "do: see \"Jobs for another paper wait\" in docs/jobs.md."},
         {"add", "CLASS NAME [FILE]", "stores a new item from JSON", 2, 5, addItem,
          "Without a file it is read from standard input. Where a field names another item, that item's name will do:\n"
          "    echo '{\"printer_key\": \"SC-P9000\", \"media_key\": \"Glossy paper, 720 dpi\"}' | bin/kxclient add pagesetup Posters\n"

@@ -218,7 +218,10 @@ bool tellOfLargePage(SERVERCONNECTION& server, const DOCUMENT& document)
 {
     constexpr double large = 1000;  // mm
     for (const auto& [id, job] : document.jobs) {
-        const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
+        // Where pages share a sheet, each has a size of its own, and that of the sheet says nothing.
+        const RIPJOBPAGE* const shared = KXFindRipJobPageOfType(job.output_pages, PAGE_NEST);
+        if ((shared && shared->files.empty()) || job.flags2 & JOB2_DRAXEL_NEST) continue;  // the job is the sheet
+        const RIPJOBPAGE* const page = shared ? shared : KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
         const bool is_on_sheet = job.media && job.media->cut_sheet_width > 0;
         if (!page || !(page->x_resolution > 0 && page->y_resolution > 0) || is_on_sheet || waitsForMedia(job)) continue;
         const double width = page->width / page->x_resolution * 25.4, height = page->height / page->y_resolution * 25.4;
@@ -479,6 +482,8 @@ int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (job->rendered_preview.empty())
         throw SERVERERROR("Job " + arguments[0] + " has no preview" + (ended(*job) ? "" : " yet"));
     savePicture(server, id, arguments[1]);
+    const bool is_black = job->media && (job->media->colourspace == CS_BLACK || job->media->colourspace == CS_GREY);
+    if (is_black && ::isatty(STDERR_FILENO)) std::fputs("It is printed without colours\n", stderr);
     return 0;
 }
 

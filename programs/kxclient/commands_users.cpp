@@ -182,6 +182,11 @@ int secureMode(SERVERCONNECTION& server, ARGUMENTS arguments)
         std::puts("These users may do everything:");
         for (const USERACCOUNT& user : list.users)
             if (isSuperuser(user)) std::printf("    %s\n", plain(user.name).c_str());
+        std::fflush(stdout);
+        if (::isatty(STDERR_FILENO))
+            std::fputs("Print dialogues, hot folders and raw ports still ask for no login: see \"Who may print\" in "
+                       "docs/network.md\n",
+                       stderr);
     }
     return 0;
 }

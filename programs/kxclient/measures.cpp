@@ -79,6 +79,20 @@ constexpr struct {
     {"logo", "print_logo", "on"},
 };
 
+constexpr struct {
+    const char *assignment, *meaning;
+} explained[] = {
+    {"nesting=on", "Pages and copies lie one under the other then, never side by side; for that see \"Several on one "
+                   "sheet\" in docs/printing.md"},
+    {"rotation=auto", "On a roll, lying pages are turned upright then, and take more of it; rotation=sheet turns only "
+                      "those that are too wide"},
+    {"trim=on", "Blank margins are left out; crop marks and bleed are still printed: see \"Without the bleed\" in "
+                "docs/printing.md"},
+    {"announce=on", "Printers are announced only while avahi-daemon runs on the server"},
+    {"smb_share=on", "Windows finds it once Samba has the installation's new lib/smb.conf: see \"Share a printer with "
+                     "Windows\" in docs/network.md"},
+};
+
 std::string measureText(double value, const MEASURE& measure)
 {
     char text[100];
@@ -99,6 +113,10 @@ void tellOfStretching(const DBASEFILEINFO& item, const QJsonObject& fields, cons
         "Pages of another shape are stretched to %.7g x %.7g mm. To keep their shape: `bin/kxclient set %s %s %s=0`\n",
         width * length.others[0].in_one, height * length.others[0].in_one, classWord(item.storage_class).c_str(),
         shellWord(item.name).c_str(), unwanted);
+    for (const SWITCHSTATE& state : switchesOf(item.storage_class, fields))
+        if (state.name == "rotation" && state.value != "fit" && width != height)
+            std::fprintf(stderr, "To turn those that only lie the other way: bin/kxclient set %s %s rotation=fit\n",
+                         classWord(item.storage_class).c_str(), shellWord(item.name).c_str());
 }
 
 // Whoever wants a part of an enlarged page measures its place on the print.
@@ -131,7 +149,7 @@ void tellOfProfile(const DBASEFILEINFO& item, const QJsonObject& fields, const I
 // The width of a media set-up's sheet is the roll's without the height. With another driver the server forgets it.
 void tellOfSheet(const DBASEFILEINFO& item, const QJsonObject& fields, const ISASSIGNED& isAssigned)
 {
-    const bool has_other_driver = isAssigned("driver_file_name");
+    const bool has_other_driver = item.storage_class == TYPE_MEDIASETUP && isAssigned("driver_file_name");
     if (!isAssigned("sheet_width") && !isAssigned("sheet_height") && !has_other_driver) return;
     const double width = fields["sheet_width"].toDouble() * 25.4, height = fields["sheet_height"].toDouble() * 25.4;
     const bool is_on_roll = !(fields["cut_sheet_width"].toDouble() > 0);
@@ -224,12 +242,8 @@ void tellWhatFieldsMean(const DBASEFILEINFO& item, const QJsonObject& fields, st
                      fields["intent_rgb"].toInt());
     tellOfProfile(item, fields, isAssigned);
     tellOfSheet(item, fields, isAssigned);
-    if (std::ranges::count(assignments, "nesting=on") > 0)
-        std::fputs("Pages and copies lie one under the other then, never side by side; for that see \"Several on one "
-                   "sheet\" in docs/printing.md\n",
-                   stderr);
-    if (std::ranges::count(assignments, "announce=on") > 0)
-        std::fputs("Printers are announced only while avahi-daemon runs on the server\n", stderr);
+    for (const auto& [assignment, meaning] : explained)
+        if (std::ranges::count(assignments, assignment) > 0) std::fprintf(stderr, "%s\n", meaning);
     for (const SWITCHSTATE& state : switchesOf(item.storage_class, fields))
         for (const auto& row : switched)
             if (state.name == row.name && state.value != row.value && isAssigned(row.field) &&
