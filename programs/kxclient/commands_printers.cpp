@@ -115,8 +115,8 @@ int flushPrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
     const auto isAwaited = [&, newest = late.empty() ? 0 : *late.rbegin()](const KXJOB& job) {
         return isLate(job) && job.document <= newest && job.waits_for.empty();
     };
-    // One may be drawn for hours. What is ready, the server prints by itself after three minutes.
-    const auto latest = std::chrono::steady_clock::now() + 3min;
+    // One may be drawn for hours, and others are ready.
+    const auto latest = std::chrono::steady_clock::now() + 1min;
     bool told = !::isatty(STDERR_FILENO);
     while (std::chrono::steady_clock::now() < latest && !jobsOnTheirWay(server, before_nesting, isAwaited).empty()) {
         if (!std::exchange(told, true))
@@ -272,7 +272,8 @@ std::span<const CLIENTCOMMAND> printerCommands()
         {"maintain", "PRINTER [FUNCTION]", "nozzle checks, cleaning and the like", 1, 2, maintain,
          "Without a function it lists what the printer offers. What it prints is a job of the print queue, which waits while\n"
          "the printer can't be reached. Canon and HP printers get the command at once."},
-        {"flush", "PRINTER", "prints pages that wait to share a sheet", 1, 1, flushPrinter},
+        {"flush", "PRINTER", "prints pages that wait to share a sheet", 1, 1, flushPrinter,
+         "For pages that are still drawn it waits a minute at most."},
         {"settings", "CLASS NAME [LABEL=VALUE...]", "shows or changes what a plug-in can be told", 2, any_number,
          settings,
          "For media (the printer driver's options), destinations, input filters and book filters:\n"
