@@ -160,7 +160,7 @@ DROPFOLDER::CLOCK::time_point DROPFOLDER::pass(CLOCK::time_point now)
     if (top) taker_.forgetMissing(top.path(), device_);
     std::erase_if(files_, [this](const auto& entry) { return entry.second.pass != pass_; });
     const auto isGone = [this](const std::string& name) { return ::access((folder_ + '/' + name).c_str(), F_OK) != 0; };
-    std::erase_if(refusals_, isGone);
+    std::erase_if(refusals_, [&](const auto& refusal) { return isGone(refusal.first); });
     std::erase_if(emptied_, isGone);
     for (auto place = files_.begin(); place != files_.end();) {
         auto& [name, file] = *place;
@@ -232,14 +232,14 @@ void DROPFOLDER::look(const fs::path& top, const fs::path& path, const std::stri
 
 void DROPFOLDER::refuse(const std::string& name, const std::string& cause)
 {
-    if (refusals_.insert(name).second)
+    if (std::exchange(refusals_[name], cause) != cause)
         KXLOG(LOG_LEVEL_ERROR, "%s/%s isn't printed yet: %s", folder_.c_str(), name.c_str(), cause.c_str());
 }
 
 // Somebody may have given a folder for documents such a name.
 void DROPFOLDER::tellOfPassedOver(const std::string& name, const DIRENTRY& entry)
 {
-    if (S_ISDIR(entry.mode) && !entry.name.starts_with('.') && refusals_.insert(name).second)
+    if (S_ISDIR(entry.mode) && !entry.name.starts_with('.') && refusals_.try_emplace(name).second)
         KXLOG(LOG_LEVEL_SERVER,
               "Nothing in %s/%s is printed: network drives keep deleted files in folders whose names begin like that",
               folder_.c_str(), name.c_str());

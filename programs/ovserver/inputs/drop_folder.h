@@ -47,7 +47,7 @@ private:
                         struct stat& status);
     bool hasRoomFor(std::uint64_t size);
     void due(CLOCK::time_point time) { next_ = std::min(next_, time); }
-    // Both are logged once while the file or folder exists.
+    // Both are logged once while the file or folder exists, or until there is another cause.
     void refuse(const std::string& name, const std::string& cause);
     void tellOfPassedOver(const std::string& name, const DIRENTRY& entry);
 
@@ -56,9 +56,9 @@ private:
     const ABORTFLAG& abort_;
     const FolderWatch* const watch_;
     FILETAKER taker_;
-    std::map<std::string, TRACKED> files_;  // by path below the folder
-    std::set<std::string> refusals_;        // paths below the folder
-    std::set<std::string> emptied_;         // subfolders from which files were taken, with a slash at the end
+    std::map<std::string, TRACKED> files_;         // by path below the folder
+    std::map<std::string, std::string> refusals_;  // causes, by path below the folder
+    std::set<std::string> emptied_;                // subfolders from which files were taken, with a slash at the end
     // Of the pass:
     unsigned pass_ = 0;
     dev_t device_ = 0;             // what lies at the folder's path: a share may come and go

@@ -440,9 +440,15 @@ TEST_F(DropFolderOnAnotherDisk, eachFileWaitsForRoomByItself)
     KXLOG(LOG_LEVEL_ERROR, "later");
     EXPECT_EQ(takenAt(20s), "");
     EXPECT_EQ(lastError(), "later") << "it is named once";
+    std::ofstream open(folder / "huge.pdf", std::ios::app);
+    takenAt(70s);
+    EXPECT_EQ(lastError(), folder.string() + "/huge.pdf isn't printed yet: A program has it open");
+    open.close();
+    takenAt(80s);
+    EXPECT_EQ(lastError(), folder.string() + "/huge.pdf isn't printed yet: There is no room for it on the disk");
     fs::resize_file(folder / "huge.pdf", 7);
-    takenAt(30s);
-    EXPECT_EQ(takenAt(40s), "huge;");
+    takenAt(90s);
+    EXPECT_EQ(takenAt(100s), "huge;");
 }
 
 TEST_F(DropFolderOnAnotherDisk, aRefusedFileHasFailedOnceAllOfItIsThere)

@@ -49,7 +49,7 @@ enum OUTCOME { DELIVERED, FAILED, STOPPED, LATER, REFUSED, UNREADABLE, BROKEN_OF
 // What a printer's last tries have come to.
 struct TRIES {
     unsigned refused = 0;  // in a row
-    bool unreadable = false;
+    unsigned unreadable_job = 0;
     // How many times it has broken off this copy, whatever lay between. Each time may have cost paper.
     unsigned job_id = 0, copies_printed = 0, breaks = 0;
 };
@@ -284,9 +284,9 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
     const unsigned printed_before = job.copies_printed;
     const SHEETPAGES pages = pagesOfSheet(job);
     // Until the disk is back, each try might print the beginning of a page again.
-    const bool is_away = tries.unreadable && isDiskOfPagesAway();
+    const bool is_away = tries.unreadable_job == id && isDiskOfPagesAway();
     const OUTCOME outcome = is_away ? UNREADABLE : deliverWithNews(printer_id, printer, job, abort);
-    tries.unreadable = outcome == UNREADABLE;
+    tries.unreadable_job = outcome == UNREADABLE ? id : 0;
     listPrintedCopies(job, pages);
     if (job.pool_key.isSet()) KXJobUpdate(id, [&](KXJOB& queued) { queued.pool_key = job.pool_key; });
     else keepDocumentTogether(job);
