@@ -61,7 +61,7 @@ BEFORE = {
     "{gid: 2001}": "bin/kxclient adduser tom",
     "server is silent": "set +o pipefail",  # grep finds nothing
     "Move to a new computer\nmkdir": "./run stop; rm -r installation",
-    "rm -rf installation\n": "unset KXCLIENT_USER KXCLIENT_PASSWORD",
+    'rm -rf "$(realpath installation)"': "unset KXCLIENT_USER KXCLIENT_PASSWORD",
     " row.tif": "bin/kxclient set media Roll sheet_width=0",  # this roll is wider
     "| grep letter": "until bin/kxclient jobs print | grep letter; do sleep 0.2; done",
 }

@@ -52,7 +52,7 @@ docs/printing.md)
     document slides.pdf 1 960 540
     python3 -m zipfile -c plans.zip P-1.pdf P-2.pdf
     mkdir photos
-    pictures logo.png photo.jpg row.tif photos/fair.tif
+    pictures logo.png photo.jpg row.tif tile.tif photos/fair.tif
     ;;
 docs/files.md)
     roll
