@@ -1,4 +1,5 @@
 // The server as client programs meet it.
+#include "tests/support/documents.h"
 #include "tests/support/installation.h"
 #include "tests/support/peers.h"
 #include "tests/support/requests.h"
@@ -747,6 +748,7 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
     server.start();
     const auto type = [&](const std::string& command) { return onTerminal(server, command); };
     std::ofstream(server.root / "plan.ps") << "%!PS\n5 {showpage} repeat\n";
+    std::ofstream(server.root / "exam.pdf") << document({"", ""});
     std::ofstream(server.root / "password") << "secret\n";
     server.client("switch SC-P9000 off");
     const std::string printed = server.client("print --no-wait " + KXShellWord(server.root / "plan.ps"));
@@ -771,6 +773,12 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
     const struct {
         std::string command, says;
     } cases[] = {
+        {"bin/kxclient preview plan.ps page.png", "print --no-wait 'plan.ps'"},
+        {"bin/kxclient removeprinter SC-P9000", "bin/kxclient cancel {"},
+        {"bin/kxclient print --copies 3 exam.pdf & for i in {1..100}; do bin/kxclient jobs print | grep -q 'exam page 2' "
+         "&& break; sleep 0.2; done; sleep 2; kill $!; bin/kxclient cancel --document $(bin/kxclient jobs | awk '/exam/ "
+         "{print $1}')",
+         "'exam.pdf' --pages $(printf '. %.0s' {1..3}) -- sets.pdf"},
         {"bin/kxclient set pagesetup SC-P9000 x_scale=2", "such as plan page 5; `bin/kxclient move --document"},
         {"bin/kxclient set pagesetup SC-P9000 image_width=60", "image_width is now 60 inches, 1524 mm"},
         {"bin/kxclient set pagesetup SC-P9000 image_width=1524mm x_scale=150%",
@@ -826,7 +834,7 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
 
 TEST(CommandLine, tellsOnATerminalWhatElseCanBeDoneWithAJob)
 {
-    using testing::HasSubstr;
+    using testing::HasSubstr, testing::Not;
     INSTALLATION server;
     server.start();
     const auto type = [&](const std::string& command) { return onTerminal(server, command); };
@@ -851,6 +859,31 @@ TEST(CommandLine, tellsOnATerminalWhatElseCanBeDoneWithAJob)
     const std::size_t again = told.find("bin/kxclient print");
     ASSERT_NE(again, std::string::npos) << told;
     EXPECT_THAT(type(told.substr(again, told.find('\r', again) - again)), HasSubstr("is printed"));
+
+    server.drop("SC-P9000", "exam#copies=2#pages=2-3.pdf", document({"", "", "", ""}));
+    ASSERT_TRUE(waitUntil([&] { return !jobWith("done", "exam page 3").empty(); })) << server.client("jobs");
+    const std::string exam = jobWith("done", "exam page 3");
+    for (const std::string& command : {"move " + exam + " SC-P9000", "release " + exam}) {
+        const std::string answer = type("bin/kxclient " + command);
+        const std::size_t same = answer.find("qpdf");
+        ASSERT_NE(same, std::string::npos) << answer;
+        EXPECT_THAT(type(answer.substr(same, answer.find('\r', same) - same)), HasSubstr("some page 2 is printed"));
+        const std::string page = jobWith("done", "some page 2");
+        EXPECT_THAT(server.client("job " + page), HasSubstr("2, 2 printed")) << answer;
+        EXPECT_EQ(jobWith("done", "some page 3"), "") << answer;
+        server.client("cancel " + page);
+    }
+
+    server.client("addprinter Office drv-epson-wf-c869r.so");
+    std::ofstream(server.root / "slides.pdf") << document({"0 0 960 540 re f"}, 960, 540);
+    const std::string slides = type("bin/kxclient print --to Office slides.pdf");
+    const std::size_t whole = slides.find("bin/kxclient copy"), other = slides.find("To print what fits");
+    ASSERT_LT(whole, other) << slides;
+    std::string commands = slides.substr(whole, other - whole);
+    std::erase(commands, '\r');
+    type(commands);
+    EXPECT_TRUE(waitUntil([&] { return !jobWith("done", "slides").empty(); })) << server.client("jobs");
+    EXPECT_THAT(server.client("jobs"), Not(HasSubstr("fit"))) << "all of it is printed";
 
     ASSERT_TRUE(waitUntil([&] { return !jobWith("failed", "letter").empty(); })) << server.client("jobs");
     const std::string letter = jobWith("failed", "letter");

@@ -1,4 +1,5 @@
 // Watching and steering jobs.
+#include "filters/common/job_file.h"
 #include "kxlib/items/json.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobfiles.h"
@@ -25,6 +26,7 @@ int listJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     const int wanted = arguments.empty() ? 0 : queueNamed(arguments[0]);
     if (!arguments.empty() && !wanted) throw USAGEERROR("There is no queue named \"" + arguments[0] + "\"");
     const std::vector<DBASEFILEINFO> printers = itemsOf(server, TYPE_PRINTER);
+    std::set<int> nesting;  // printers
     for (const auto& row : queues) {
         if (wanted && static_cast<int>(row.queue) != wanted) continue;
         std::vector<unsigned> ids = jobsOf(server, row.queue);
@@ -34,9 +36,14 @@ int listJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
             std::printf("%zu earlier: `bin/kxclient jobs %s`\n", ids.size() - shown, row.name);
             ids.erase(ids.begin(), ids.end() - shown);
         }
-        for (const unsigned id : ids)
-            if (const std::optional<KXJOB> job = getJob(server, id)) std::puts(jobLine(*job, printers).c_str());
+        for (const unsigned id : ids) {
+            const std::optional<KXJOB> job = getJob(server, id);
+            if (!job) continue;
+            std::puts(jobLine(*job, printers).c_str());
+            if (waitsForOthersOnSheet(*job)) nesting.insert(job->printer_id);
+        }
     }
+    tellOfFlush(nesting, printers);
     return 0;
 }
 
@@ -187,14 +194,15 @@ int tellOfOthers(const std::vector<PACKETITEM>& reply, const char* not_done)
 }
 
 // On a terminal, the user reads what he can do instead. `help` gives a text for a job that was left as it was, or none;
-// pages of a document often have the same one.
+// pages of a document often have the same one. A few will do for thousands of jobs.
 void tellWhatHelps(SERVERCONNECTION& server, const std::vector<PACKETITEM>& reply,
                    const std::function<std::string(const KXJOB&)>& help)
 {
     if (!::isatty(STDERR_FILENO)) return;
+    constexpr std::size_t enough = 10;
     std::set<std::string> texts;
     for (const PACKETITEM& item : reply)
-        if (const auto* const why = item.get<TYPE_LOGMESSAGE>())
+        if (const auto* const why = item.get<TYPE_LOGMESSAGE>(); why && texts.size() < enough)
             if (const std::optional<KXJOB> job = getJob(server, why->job_id)) texts.insert(help(*job));
     for (const std::string& text : texts)
         if (!text.empty()) std::fprintf(stderr, "%s\n", text.c_str());
@@ -301,28 +309,60 @@ std::string howToKeepFromPrinting(SERVERCONNECTION& server, const KXJOB& job)
     return {};
 }
 
-// A sheet has none of its own. If its pages are of one document, theirs is meant.
-std::string fileOf(SERVERCONNECTION& server, const KXJOB& job)
+// A sheet has no document of its own. If its pages are of one, the first of them is meant.
+KXJOB jobWithDocument(SERVERCONNECTION& server, const KXJOB& job)
 {
     const RIPJOBPAGE* page = KXFindRipJobPageOfType(job.output_pages, PAGE_DUPLEX);
     if (!page) page = KXFindRipJobPageOfType(job.output_pages, PAGE_NEST);
-    if (!page || !receivedFile(job).path.empty()) return receivedFile(job).path;
+    if (!page || !receivedFile(job).path.empty()) return job;
     const std::optional<KXJOB> first = getJob(server, page->page_number);
-    return first && first->document == job.document ? receivedFile(*first).path : "";
+    return first && first->document == job.document ? *first : job;
 }
 
-// With the server's copy of its file, if the server runs in this installation and the user may read that.
-std::string howToPrintAgain(SERVERCONNECTION& server, const KXJOB& job)
+// As qpdf takes them; empty: all.
+std::string pagesOf(const KXJOB& job)
+{
+    const PAGERANGE range = pagesOfJob(job);
+    const bool to_the_end = range.last == 0 || range.last == 0xFFFF;
+    if (range.first == 1 && to_the_end) return {};
+    const std::string first = std::to_string(range.first);
+    return range.first == range.last ? first : first + '-' + (to_the_end ? "z" : std::to_string(range.last));
+}
+
+// With the server's copy of its file, if the server runs in this installation and the user may read that. `moved_to` is
+// a page set-up in place of the job's own.
+std::string howToPrintAgain(SERVERCONNECTION& server, const KXJOB& finished, const DBASEFILEINFO* moved_to = nullptr)
 {
     const std::filesystem::path& root = KXGetVariables()->root;
-    const std::string file = fileOf(server, job);
-    if (!ended(job) || root.empty() || file.empty() || ::access((root / file).c_str(), R_OK) != 0) return {};
+    KXJOB job = jobWithDocument(server, finished);
+    const std::string file = receivedFile(job).path, pages = pagesOf(job);
+    if (!ended(finished) || root.empty() || file.empty() || ::access((root / file).c_str(), R_OK) != 0) return {};
+    if (moved_to) {
+        job.pagesetup_key = moved_to->key;
+        job.media_key = {};
+    }
     const auto option = [&](const char* name, KXKEY_ELEMENT key) {
         return key.isSet() ? name + shellWord(nameOfKey(server, key)) : "";
     };
-    return "The server has a copy, with all pages of the document:\n    bin/kxclient print" +
-           option(" --to ", job.pagesetup_key) + option(" --media ", job.media_key) +
-           option(" --ticket ", job.jobticket_key) + ' ' + shellWord(wholePathOf(file));
+    // Asked for once more, the copies that a PostScript document asks for itself would be multiplied.
+    const bool may_ask_itself = job.type == JOBTYPE_POSTSCRIPT || job.type == JOBTYPE_EPS;
+    const std::string copies = job.copies > 1 ? " --copies " + std::to_string(job.copies) : "";
+
+    std::string text = "The server has a copy, with all pages of the document", copy = shellWord(wholePathOf(file));
+    text += pages.empty() ? ":\n    " : "; this job had " + pages + ":\n    ";
+    if (!pages.empty() && job.type == JOBTYPE_PDF) {
+        text += "qpdf --warning-exit-0 " + copy + " --pages . " + pages + " -- some.pdf && ";
+        copy = "some.pdf";
+    }
+    text += "bin/kxclient print" + option(" --to ", job.pagesetup_key) + option(" --media ", job.media_key) +
+            option(" --ticket ", job.jobticket_key) + (may_ask_itself ? "" : copies) + ' ' + copy;
+    if (may_ask_itself && !copies.empty()) text += "\nUnless the document asks for its copies itself, add" + copies;
+    for (const DBASEFILEINFO& pagesetup : itemsOf(server, TYPE_PAGESETUP))
+        if (!moved_to && pagesetup.key == job.pagesetup_key &&
+            static_cast<std::int64_t>(pagesetup.version / 1000000) > finished.done_time)  // it counts microseconds
+            text += "\n" + plain(pagesetup.name) + " was changed after that print; `bin/kxclient versions pagesetup " +
+                    shellWord(pagesetup.name) + "` tells when";
+    return text;
 }
 
 int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -401,6 +441,21 @@ void tellOfLostLook(SERVERCONNECTION& server, const JOBIDLIST& jobs, const DBASE
     letThinkAgain(advice + "Else it is lost");
 }
 
+// A wall that waited may have been moved to the first of its strips.
+void tellOfOtherParts(SERVERCONNECTION& server, const JOBIDLIST& jobs, const DBASEFILEINFO& target)
+{
+    if (!::isatty(STDERR_FILENO)) return;
+    constexpr double edge = 2;  // inches: who cuts off less means no strip
+    const PAGESETUP to = itemOf<TYPE_PAGESETUP>(server, target.id);
+    if (std::max({to.crop_left, to.crop_top, to.crop_right, to.crop_bottom}) < edge) return;
+    const std::optional<KXJOB> job = getJob(server, jobs.ids[0]);
+    if (!job || ended(*job) || !(job->pagesetup_key == target.key)) return;
+    const std::string file = receivedFile(*job).path;
+    std::fprintf(stderr,
+                 "%s prints only a part of the page. For each other part:\n    bin/kxclient print --to NAME %s\n",
+                 plain(target.name).c_str(), file.empty() ? "FILE" : shellWord(wholePathOf(file)).c_str());
+}
+
 std::vector<PACKETITEM> cancel(SERVERCONNECTION& server, const JOBIDLIST& jobs, KXCANCELSCOPE scope)
 {
     return server.ask(KXLP_CANCEL_JOBS,
@@ -474,6 +529,10 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
         KXLP_MOVE_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP, .id = pagesetup.id}),
                          PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({whole})});
     const int result = tellOfOthers(reply, "moved");
+    const bool by_number = from.empty() && !queueNamed(arguments[0]);
+    if (by_number)
+        tellWhatHelps(server, reply, [&](const KXJOB& job) { return howToPrintAgain(server, job, &pagesetup); });
+    if (by_number) tellOfOtherParts(server, jobs, pagesetup);
     for (const PACKETITEM& item : reply)  // the server has tried other pages of whole documents
         if (const auto* const left = item.get<TYPE_JOBIDLIST>())
             jobs.ids.insert(jobs.ids.end(), left->ids.begin(), left->ids.end());
@@ -482,8 +541,7 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
         const bool is_drawn = job.queue == QUEUE_IMAGE && job.status == JOBSTATUS_ACTIVE;
         return is_drawn || !(job.pagesetup_key == pagesetup.key);
     };
-    if (from.empty() && !queueNamed(arguments[0]))
-        tellOfOtherPages(server, jobs, reply, "moved", "move", ' ' + shellWord(pagesetup.name), isLeft);
+    if (by_number) tellOfOtherPages(server, jobs, reply, "moved", "move", ' ' + shellWord(pagesetup.name), isLeft);
     return result;
 }
 
@@ -505,7 +563,7 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "    bin/kxclient copy pagesetup SC-P9000 Wide\n"
          "    bin/kxclient set pagesetup Wide image_width=600mm\n"
          "    bin/kxclient print --to Wide poster.pdf\n"
-         "Single pages, here 3 and 5 to 7:\n"
+         "For both sides, write duplex=on in place of image_width=600mm. Single pages, here 3 and 5 to 7:\n"
          "    qpdf --warning-exit-0 poster.pdf --pages . 3,5-7 -- some.pdf && bin/kxclient print --to SC-P9000 some.pdf\n"
          "For sets see docs/printing.md; to look at a page first, or print it later, docs/jobs.md."},
         {"jobs", "[QUEUE]", "the jobs, in the order of their way", 0, 1, listJobs,

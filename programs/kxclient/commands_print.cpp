@@ -1,9 +1,11 @@
 // Handing in files and telling what becomes of them, and pictures of what is printed.
+#include "filters/common/job_file.h"
 #include "kxapp/owner.h"
 #include "kxlib/files/files.h"
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
+#include "kxlib/output/cut_sheet.h"
 #include "kxlib/raster/thumbnail.h"
 #include "kxlib/system/start.h"
 #include "kxlib/usergui/options.h"
@@ -225,6 +227,13 @@ bool tellOfLargePage(SERVERCONNECTION& server, const DOCUMENT& document)
         const bool is_on_sheet = job.media && job.media->cut_sheet_width > 0;
         if (!page || !(page->x_resolution > 0 && page->y_resolution > 0) || is_on_sheet || waitsForMedia(job)) continue;
         const double width = page->width / page->x_resolution * 25.4, height = page->height / page->y_resolution * 25.4;
+        const double supply = job.media ? job.media->supply_length * 25.4 : 0,
+                     length = height * std::max(1u, job.copies);
+        if (supply > 0 && length > supply) {
+            std::fprintf(stderr, "%s takes %.1f m of the roll, and a new one had %.1f m\n", document.file.c_str(),
+                         length / 1000, supply / 1000);
+            return true;
+        }
         const bool is_roll_known = job.media && job.media->sheet_width > 0;
         if (is_roll_known && std::max(width, height) > large) {
             std::fprintf(stderr, "%s gets %.0f x %.0f mm; `bin/kxclient help print` tells how to print another size\n",
@@ -234,6 +243,26 @@ bool tellOfLargePage(SERVERCONNECTION& server, const DOCUMENT& document)
         if (!is_roll_known && width > large && tellOfUnknownRoll(server, document.file, job, width)) return true;
     }
     return false;
+}
+
+// Several copies of a page come one after the other. False: no second page is drawn yet.
+bool tellOfOrder(SERVERCONNECTION& server, const DOCUMENT& document)
+{
+    const auto found = std::ranges::find_if(document.jobs, [](const auto& entry) {
+        const KXJOB& job = entry.second;
+        const bool is_drawn = job.queue != QUEUE_IMAGE && job.queue != QUEUE_ASSET;
+        return job.document_page > 1 && is_drawn && job.copies > 1 && !(job.flags2 & JOB2_DUPLEX);
+    });
+    if (found == document.jobs.end()) return false;
+    const KXJOB& page = found->second;
+    std::fprintf(stderr, "%s comes page by page, 1 1 2 2 and not 1 2 1 2\n", document.file.c_str());
+    if (page.type == JOBTYPE_PDF)
+        std::fprintf(
+            stderr,
+            "For sets, cancel it, and then:\n    qpdf --warning-exit-0 %s --pages $(printf '. %%.0s' {1..%u}) -- "
+            "sets.pdf && bin/kxclient print --copies 1 --to %s sets.pdf\n",
+            shellWord(document.file).c_str(), page.copies, shellWord(nameOfKey(server, page.pagesetup_key)).c_str());
+    return true;
 }
 
 // At a terminal, what may make somebody cancel is told as soon as the page is drawn, and only once.
@@ -274,6 +303,7 @@ private:
     void tellOf(SERVERCONNECTION& server, const DOCUMENT& document)
     {
         told_of_size_ = told_of_size_ || tellOfLargePage(server, document);
+        told_of_order_ = told_of_order_ || tellOfOrder(server, document);
         if (!::isatty(STDOUT_FILENO)) return;
         for (const auto& [id, job] : document.jobs)
             for (const LOGMESSAGE& message : job.log) {
@@ -287,6 +317,7 @@ private:
     std::size_t later_ = 0;                         // the first one that isn't drawn yet
     std::set<std::string> told_;                    // lines
     bool told_of_size_ = !::isatty(STDERR_FILENO);  // once will do for many documents
+    bool told_of_order_ = told_of_size_;
 };
 
 // Says once where the document stands when none of its jobs has been worked on for a while: its printer is off, for
@@ -309,6 +340,7 @@ void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document, EARLYWARNINGS& war
             if (told || !document.comesOut(job) || (!stuck && now - worked_on < a_while)) continue;
             std::fprintf(stderr, "%s: job %u is %s in the %s queue%s; Ctrl-C leaves it there\n", document.file.c_str(),
                          id, statusOf(job), nameOf(job.queue), reasonOf(job).c_str());
+            if (waitsForOthersOnSheet(job)) tellOfFlush({job.printer_id}, itemsOf(server, TYPE_PRINTER));
             told = true;
         }
         // The server tells of changes every few seconds only. New pages are looked for less often than known jobs.
@@ -409,18 +441,63 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
     return true;
 }
 
-// Of pages that don't fit on their paper.
-void tellHowTheyGoOn(const std::vector<unsigned>& pages)
+// How large a page may be to fit on its cut sheet, in percent. 0: its size, or how it lies, was chosen by somebody.
+int percentThatFits(const KXJOB& job)
 {
-    if (pages.empty() || !::isatty(STDERR_FILENO)) return;
-    const std::string numbers = numbersToType(pages);
-    std::fflush(stdout);
-    std::fprintf(stderr,
-                 "To print what fits:\n    bin/kxclient release %s\n"
-                 "For another size or paper, or strips, make a page set-up (docs/printing.md), and then:\n"
-                 "    bin/kxclient move %s NAME\n",
-                 numbers.c_str(), numbers.c_str());
+    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+    const CUTSHEET sheet = cutSheetOf(job);
+    if (!page || !(page->x_resolution > 0 && page->y_resolution > 0) || !sheet.isKnown()) return 0;
+    const PAGESETUP setup = job.pagesetup ? *job.pagesetup : PAGESETUP();
+    if (!job.pagesetup || job.media_key.isSet() || setup.image_width > 0 || setup.image_height > 0 ||
+        setup.x_scale != 1 || setup.y_scale != 1 || setup.options1 & OPTION1_ROTATION)
+        return 0;
+    const auto room = [](const SHEETEXTENT& extent) { return extent.length - extent.before - extent.after; };
+    const double width = page->width / page->x_resolution, height = page->height / page->y_resolution;
+    const double narrow = std::min(room(sheet.across), room(sheet.down)) / std::min(width, height),
+                 wide = std::max(room(sheet.across), room(sheet.down)) / std::max(width, height);
+    return static_cast<int>(100 * std::min(narrow, wide));
 }
+
+// Pages that don't fit on their paper.
+class PAGESCUTOFF {
+public:
+    void add(const KXJOB& job)
+    {
+        percent_ = std::min(percent_, ids_.empty() || job.pagesetup_key == pagesetup_key_ ? percentThatFits(job) : 0);
+        pagesetup_key_ = job.pagesetup_key;
+        ids_.push_back(job.id);
+    }
+    void tellHowTheyGoOn(SERVERCONNECTION& server) const
+    {
+        if (ids_.empty() || !::isatty(STDERR_FILENO)) return;
+        const std::string numbers = numbersToType(ids_);
+        std::fflush(stdout);
+        if (percent_ > 0) tellHowTheyFit(server, numbers);
+        std::fprintf(stderr,
+                     "To print what fits:\n    bin/kxclient release %s\n"
+                     "For another size or paper, or strips, make a page set-up (docs/printing.md), and then:\n"
+                     "    bin/kxclient move %s NAME\n",
+                     numbers.c_str(), numbers.c_str());
+    }
+
+private:
+    void tellHowTheyFit(SERVERCONNECTION& server, const std::string& numbers) const
+    {
+        const std::string name = nameOfKey(server, pagesetup_key_), percent = std::to_string(percent_),
+                          copy = shellWord(name + ' ' + percent);
+        std::string make;
+        if (std::ranges::count(itemsOf(server, TYPE_PAGESETUP), name + ' ' + percent, &DBASEFILEINFO::name) == 0)
+            make = "bin/kxclient copy pagesetup " + shellWord(name) + ' ' + copy +
+                   " &&\n    bin/kxclient set pagesetup " + copy + " x_scale=" + percent + "% y_scale=" + percent +
+                   "% &&\n    ";
+        std::fprintf(stderr, "To print all of it, at %s %%:\n    %sbin/kxclient move %s %s\n", percent.c_str(),
+                     make.c_str(), numbers.c_str(), copy.c_str());
+    }
+
+    std::vector<unsigned> ids_;
+    int percent_ = 100;
+    KXKEY_ELEMENT pagesetup_key_;  // of all, unless `percent_` is 0
+};
 
 DBASEFILEINFO pagesetupFor(SERVERCONNECTION& server, const std::string& name)
 {
@@ -474,6 +551,12 @@ void checkFiles(const ARGUMENTS& files)
 
 int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
+    if (fs::exists(arguments[0]) && arguments[0].find_first_not_of("0123456789") != std::string::npos)
+        throw USAGEERROR(
+            '"' + arguments[0] +
+            "\" is no job number. To see a file before it is printed:\n    bin/kxclient switch PRINTER off && "
+            "bin/kxclient print --no-wait " +
+            shellWord(arguments[0]) + "\nThat tells the number to write in its place");
     const unsigned id = number(arguments[0], "job number");
     if (isOtherThanPicture(arguments[1]))
         throw SERVERERROR(arguments[1] + " is there already, and is no PNG picture; name a new file for the preview");
@@ -482,6 +565,9 @@ int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (job->rendered_preview.empty())
         throw SERVERERROR("Job " + arguments[0] + " has no preview" + (ended(*job) ? "" : " yet"));
     savePicture(server, id, arguments[1]);
+    if (job->queue == QUEUE_RENDER)
+        throw SERVERERROR("Job " + arguments[0] + " is still being drawn, and what is missing is white in " +
+                          arguments[1] + ". Give this command again later");
     const bool is_black = job->media && (job->media->colourspace == CS_BLACK || job->media->colourspace == CS_GREY);
     if (is_black && ::isatty(STDERR_FILENO)) std::fputs("It is printed without colours\n", stderr);
     return 0;
@@ -532,7 +618,7 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
         std::fprintf(stderr, "Ctrl-C ends only this command; `bin/kxclient cancel --document %s` ends the print\n",
                      documents.size() == 1 ? std::to_string(documents[0].jobs.begin()->first).c_str() : "NUMBER");
     EARLYWARNINGS warnings(documents);
-    std::vector<unsigned> cut_off;
+    PAGESCUTOFF cut_off;
     for (DOCUMENT& document : documents) {
         if (!wait) break;
         waitForEndAcrossRestarts(server, document, warnings);
@@ -540,7 +626,7 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
             const bool waits = document.waiting.contains(id);
             // All pages for both sides wait for the one that doesn't fit, which alone has a line.
             if (document.wasReplaced(job) || (waits && !waitsForMedia(job))) continue;
-            if (waits) cut_off.push_back(id);
+            if (waits) cut_off.add(job);
             printed = report(server, document.file, job, document.lost.contains(id), waits) && printed;
             for (const LOGMESSAGE& message : job.log)
                 if (document.jobs.size() > 1 || !warnings.haveTold(document, message))
@@ -548,6 +634,6 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
         }
         document.jobs.clear();  // there may be thousands of documents
     }
-    tellHowTheyGoOn(cut_off);
+    cut_off.tellHowTheyGoOn(server);
     return printed ? 0 : 1;
 }

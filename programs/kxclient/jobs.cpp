@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <iterator>
+#include <unistd.h>
 
 const char* nameOf(KXQUEUE queue)
 {
@@ -86,6 +87,24 @@ std::string jobLine(const KXJOB& job, const std::vector<DBASEFILEINFO>& printers
     char text[80];
     std::snprintf(text, sizeof text, "%7u  %-10s %-9s %3u %%  ", job.id, nameOf(job.queue), statusOf(job), job.percent);
     return text + plain(printer + "  " + job.name + reasonOf(job) + warningOf(job));
+}
+
+bool waitsForOthersOnSheet(const KXJOB& job)
+{
+    return job.queue == QUEUE_NEST && job.status == JOBSTATUS_WAITING && job.waits_for.empty();
+}
+
+void tellOfFlush(const std::set<int>& with_pages, const std::vector<DBASEFILEINFO>& printers)
+{
+    if (!::isatty(STDERR_FILENO)) return;
+    std::fflush(stdout);
+    for (const DBASEFILEINFO& printer : printers)
+        if (with_pages.contains(printer.id))
+            std::fprintf(
+                stderr,
+                "Pages in the queue nest wait up to three minutes for others on their sheet. To print them now: "
+                "bin/kxclient flush %s\n",
+                shellWord(printer.name).c_str());
 }
 
 std::string numbersToType(std::vector<unsigned> ids)

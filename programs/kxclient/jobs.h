@@ -6,6 +6,7 @@
 
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -39,5 +40,8 @@ std::vector<unsigned> jobsOf(SERVERCONNECTION& server, int queue);
 // Those for which `counts` holds, in the order of their way, so that none is missed that moves on meanwhile.
 std::vector<unsigned> unfinishedJobs(SERVERCONNECTION& server, const std::function<bool(const KXJOB&)>& counts);
 std::string jobLine(const KXJOB& job, const std::vector<DBASEFILEINFO>& printers);
+bool waitsForOthersOnSheet(const KXJOB& job);
+// On a terminal: how pages that wait so are printed at once.
+void tellOfFlush(const std::set<int>& with_pages, const std::vector<DBASEFILEINFO>& printers);
 // As bash takes them: {12..40} for those that follow each other, since a document may have hundreds of pages.
 std::string numbersToType(std::vector<unsigned> ids);

@@ -39,14 +39,10 @@ int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
         const auto names = [&](const auto& setup) { return setup.info.key == job.pagesetup_key; };
         return job.printer_id == info.id || std::ranges::any_of(pagesetups, names);
     };
-    if (const std::vector<unsigned> jobs = unfinishedJobs(server, isForPrinter); !jobs.empty()) {
-        constexpr std::size_t most_named = 10;
-        std::string numbers;
-        for (std::size_t i = 0; i < std::min(jobs.size(), most_named); ++i) numbers += ' ' + std::to_string(jobs[i]);
-        if (jobs.size() > most_named) numbers += " and " + std::to_string(jobs.size() - most_named) + " more";
-        throw SERVERERROR("Waiting or failed jobs are for this printer:" + numbers +
-                          "\nCancel them first, or let `bin/kxclient move` print them with another page set-up");
-    }
+    if (const std::vector<unsigned> jobs = unfinishedJobs(server, isForPrinter); !jobs.empty())
+        throw SERVERERROR(
+            "Waiting or failed jobs are for this printer. To cancel them first:\n    bin/kxclient cancel " +
+            numbersToType(jobs) + "\nOr let `bin/kxclient move` print them with another page set-up");
 
     const auto isRemoved = [&](KXKEY_ELEMENT key) {
         return std::ranges::any_of(pagesetups, [&](const auto& setup) { return setup.info.key == key; });
