@@ -10,11 +10,13 @@
 #include "kxlib/usergui/usergui.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <iomanip>
 #include <map>
 #include <set>
 #include <sstream>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -77,11 +79,13 @@ bool writeFolderList(FOLDERLIST list)
     return KXReplaceFile(folder_list, lines.str()) == 0;
 }
 
+// Also a file that lies in the folder's place.
 bool putFilesAside(const fs::path& folder)
 {
     std::error_code error;
-    if (!fs::exists(folder, error) || fs::is_empty(folder, error)) return true;
-    const std::size_t files = countFilesIn(folder);
+    const bool is_file = fs::is_regular_file(fs::symlink_status(folder, error));
+    if (!is_file && (!fs::exists(folder, error) || fs::is_empty(folder, error))) return true;
+    const std::size_t files = is_file ? 1 : countFilesIn(folder);
     fs::path aside = folder.string() + " (not printed)";
     for (int number = 2; fs::exists(aside, error); ++number)
         aside = folder.string() + " (not printed " + std::to_string(number) + ')';
@@ -89,20 +93,38 @@ bool putFilesAside(const fs::path& folder)
     if (error)
         KXLOG(LOG_LEVEL_ERROR, "%s holds %zu files that aren't for this printer, and they can't be put aside: %s",
               folder.c_str(), files, error.message().c_str());
+    else if (is_file)
+        KXLOG(LOG_LEVEL_WARNING,
+              "A file lay in the place of the hot folder %s. It is %s now. To print it, move it into the folder",
+              folder.c_str(), aside.c_str());
     else if (files > 0)
         KXLOG(LOG_LEVEL_WARNING, "%zu files lay in %s before. They aren't printed, and are in %s now", files,
               folder.c_str(), aside.c_str());
     return !error;
 }
 
-// What was given up while no inputs ran, as in safe mode, would take files that nobody prints.
-void removeGivenUpFolders(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
+// Nobody can write there. The sticky bit tells it from folders that others have closed.
+constexpr mode_t closed = 01555;
+bool isClosed(const fs::path& folder)
+{
+    struct stat status;
+    return ::lstat(folder.c_str(), &status) == 0 && (status.st_mode & 01777) == closed;
+}
+
+// What was given up, perhaps while no inputs ran, as in safe mode, would take files that nobody prints. Without the
+// folder, each copy would become a file of that name, in place of the one before. So an item keeps it closed.
+void closeGivenUpFolders(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
 {
     std::set<fs::path> served;
     for (const auto& input : inputs)
         if (input->kind == INPUT_DROP_FOLDER) served.insert(input->place);
-    for (const auto& [name, key] : readFolderList().value_or(FOLDERLIST()))
-        if (!served.contains(resolvedPath(pathOf(name)))) ::rmdir(pathOf(name).c_str());  // only when it is empty
+    for (const auto& [name, key] : readFolderList().value_or(FOLDERLIST())) {
+        const fs::path folder = pathOf(name);
+        if (served.contains(resolvedPath(folder))) continue;
+        if (::rmdir(folder.c_str()) != 0 && errno != ENOENT) continue;  // it isn't empty
+        std::string item;
+        if (KXDBFindIdFromKey(key, 0, &item) > 0 && MakeValidFilename(item) == name) ::mkdir(folder.c_str(), closed);
+    }
 }
 
 }  // namespace
@@ -160,7 +182,7 @@ bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination)
 void beginFolderList(const std::vector<std::shared_ptr<KXINPUT>>& inputs)
 {
     std::error_code error;
-    if (fs::exists(folder_list, error)) return removeGivenUpFolders(inputs);
+    if (fs::exists(folder_list, error)) return closeGivenUpFolders(inputs);
     if (inputs.empty()) return;
     FOLDERLIST list;
     for (const auto& input : inputs)
@@ -187,6 +209,7 @@ bool takeOverFolder(const KXINPUT& input)
         if (!writeFolderList(list)) return false;
     }
     std::error_code error;
+    if (fs::is_regular_file(fs::symlink_status(pathOf(name), error)) && !putFilesAside(pathOf(name))) return false;
     const auto hasMoved = [&](const auto& entry) {
         const fs::path former = pathOf(entry.first);
         if (entry.second != input.key || entry.first == name) return false;
@@ -202,7 +225,9 @@ bool takeOverFolder(const KXINPUT& input)
                   pathOf(name).c_str(), error.message().c_str());
         return !error;
     };
-    return std::erase_if(list, hasMoved) == 0 || writeFolderList(list);
+    if (std::erase_if(list, hasMoved) > 0 && !writeFolderList(list)) return false;
+    if (isClosed(pathOf(name))) fs::permissions(pathOf(name), fs::perms::all, error);
+    return true;
 }
 
 bool isPassedOver(const std::string& name, bool is_folder)

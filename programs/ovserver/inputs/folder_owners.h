@@ -20,7 +20,8 @@ bool takesFilesOf(const KXINPUT& hot_folder, const DESTINATION& destination);
 // The files in a default hot folder stay with its item, which a list on disk knows. These are called while no input
 // serves a folder that changes hands.
 // Without a list, as in an installation of an earlier version, each folder is that of the input which asks for it.
-// With one, the empty folders in it that no input serves any more are removed. The inputs must have their places.
+// With one, the empty folders in it that no input serves any more are closed, or removed with their items. The inputs
+// must have their places.
 void beginFolderList(const std::vector<std::shared_ptr<KXINPUT>>& inputs);
 // The files follow a renamed item. What lay in its folder before is another's, and is put aside. False, after logging,
 // if it can't be.

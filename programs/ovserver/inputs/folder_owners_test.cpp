@@ -59,6 +59,34 @@ TEST_F(FolderOwners, leaveNoEmptyFolderThatNobodyServes)
     EXPECT_EQ(left(0), (std::set<std::string>{"Given up with a file", "Of a user"}));
 }
 
+TEST_F(FolderOwners, keepTheFolderClosedWhileNobodyServesIt)
+{
+    namespace fs = std::filesystem;
+    const KXKEY_ELEMENT item = KXPutNewDBFile<TYPE_DESTINATION>("Wide", {})->key;
+    const auto input = std::make_shared<KXINPUT>(KXINPUT{.name = "Wide", .kind = INPUT_DROP_FOLDER, .key = item});
+    const auto mode = [] { return static_cast<unsigned>(fs::status("drop/Wide").permissions()) & 0777; };
+    fs::create_directories("drop/Wide");
+    beginFolderList({input});
+    beginFolderList({});
+    EXPECT_EQ(mode(), 0555u) << "a copy would become a file of that name, in place of the one before";
+    std::ofstream("drop/Wide/by root") << "poster";
+    EXPECT_TRUE(takeOverFolder(*input));
+    EXPECT_EQ(mode(), 0777u);
+    EXPECT_TRUE(fs::exists("drop/Wide/by root"));
+
+    fs::remove_all("drop/Wide");
+    std::ofstream("drop/Wide") << "poster";  // as earlier versions let it come
+    beginFolderList({});
+    EXPECT_TRUE(takeOverFolder(*input));
+    EXPECT_FALSE(fs::exists("drop/Wide"));
+    EXPECT_EQ(fs::file_size("drop/Wide (not printed)"), 6u);
+
+    beginFolderList({});
+    KXDeleteDBFile(KXDBFindIdFromKey(item));
+    beginFolderList({});
+    EXPECT_FALSE(fs::exists("drop/Wide"));
+}
+
 TEST_F(FolderOwners, areTheOlderItems)
 {
     std::filesystem::create_directories("drop");
