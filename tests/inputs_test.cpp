@@ -257,6 +257,8 @@ TEST(Ipp, refusesWhatItCannotTake)
     const std::string named =
         printJob("P", ippAttribute(0x36, "job-name", "\0\2de\0\6Plakat"s) + ippAttribute(0x21, "copies", "\0\0\0\3"s) +
                           ippAttribute(0x41, "long", std::string(60000, 'x')));
+    const std::string pages = ippAttribute(0x33, "page-ranges", "\0\0\0\2\0\0\0\3"s),
+                      all_attributes = ippAttribute(0x22, "ipp-attribute-fidelity", "\1");
     const struct {
         const char* what;
         std::string request;
@@ -268,6 +270,8 @@ TEST(Ipp, refusesWhatItCannotTake)
         {"the address names no printer", post("/", printJob("Nobody") + "data"), {NOT_FOUND}},
         {"too many copies", post("/P", printJob("P", ippAttribute(0x21, "copies", "\0\0\3\xe8"s)) + "data"), {0x040B}},
         {"as many pages", post("/P", printJob("P", ippAttribute(0x21, "job-impressions", "\0\0\3\xe8"s))), {0}},
+        {"some pages, which don't count", post("/P", printJob("P", pages)), {1}},
+        {"some pages or nothing", post("/P", printJob("P", pages + all_attributes) + "data"), {0x040B}},
         {"the path names no printer", post("/printers/Nobody", job + "data"), {NOT_FOUND}},
         {"or one that is gone", post("/printers/P/260", printJob("P/260") + "data"), {NOT_FOUND}},
         {"no address", post("/P", ippRequest(2, "") + "data"), {NO_ANSWER}},

@@ -127,11 +127,24 @@ IPPREPLY refuseSeveralFiles(const IPPCONNECTION& connection, const IPPREQUEST& r
     return reply;
 }
 
+// Print servers mostly send the chosen pages alone, and name their former numbers all the same. So all pages are
+// printed, and the answer says that the numbers don't count.
+IPPREPLY withoutPageRanges(const IPPREQUEST& request, unsigned status)
+{
+    IPPREPLY reply(request, status);
+    reply.group(IPP_GROUP_UNSUPPORTED);
+    reply.text(IPP_UNSUPPORTED, "page-ranges", {});
+    return reply;
+}
+
 IPPREPLY performOperation(IPPCONNECTION& connection, IPPREQUEST& request, const KXINPUT* input)
 {
     if (request.id == 0) return {request, IPP_BAD_REQUEST};
     if (request.copies > most_copies) return {request, IPP_VALUE_NOT_SUPPORTED};
-    IPPREPLY reply(request, IPP_OK);
+    const bool lacks_page_ranges =
+        request.has_page_ranges && (request.operation == IPP_PRINT_JOB || request.operation == IPP_VALIDATE_JOB);
+    if (lacks_page_ranges && request.needs_all_attributes) return withoutPageRanges(request, IPP_VALUE_NOT_SUPPORTED);
+    IPPREPLY reply = lacks_page_ranges ? withoutPageRanges(request, IPP_OK_BUT_IGNORED) : IPPREPLY(request, IPP_OK);
     switch (request.operation) {
     case IPP_PRINT_JOB:
         if (!input) return {request, IPP_INTERNAL_ERROR};

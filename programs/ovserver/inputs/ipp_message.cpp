@@ -25,6 +25,10 @@ static void takeAttribute(IPPREQUEST& request, std::uint32_t tag, const std::str
         if (name == "job-id") request.job_id = number;
         if (name == "job-media-sheets") request.media_sheets = number;
         if (name == "copies") request.copies = number;
+    } else if (tag == IPP_BOOLEAN) {
+        if (name == "ipp-attribute-fidelity") request.needs_all_attributes = value == "\1";
+    } else if (tag == IPP_RANGE) {
+        if (name == "page-ranges") request.has_page_ranges = true;
     } else if (tag == IPP_NAME || tag == IPP_NAME_WITH_LANGUAGE) {
         const std::string text = tag == IPP_NAME ? value : withoutLanguage(value);
         if (name == "job-name") request.job_name = cutText(text, longest_name);

@@ -15,6 +15,8 @@ enum : std::uint8_t {  // tags
     IPP_GROUP_JOB = 2,
     IPP_END = 3,
     IPP_GROUP_PRINTER = 4,
+    IPP_GROUP_UNSUPPORTED = 5,
+    IPP_UNSUPPORTED = 0x10,  // in place of a value
     IPP_INTEGER = 0x21,
     IPP_BOOLEAN = 0x22,
     IPP_ENUM = 0x23,
@@ -37,6 +39,7 @@ enum IPPOPERATION : unsigned {
 };
 enum : unsigned {
     IPP_OK = 0,
+    IPP_OK_BUT_IGNORED = 1,  // some attributes; print servers take it for IPP_OK
     IPP_BAD_REQUEST = 0x0400,
     IPP_DOCUMENT_TOO_LARGE = 0x0408,  // a print server goes on with its other documents, and tries this one again later
     IPP_VALUE_NOT_SUPPORTED = 0x040B,  // a print server gives this job up, and goes on with the next one
@@ -51,6 +54,7 @@ struct IPPREQUEST {
     std::string charset = "utf-8", language = "en";
     std::string printer_uri, job_uri, job_name, user_name;
     int job_id = 0, copies = 0, media_sheets = 0;
+    bool has_page_ranges = false, needs_all_attributes = false;
     std::vector<std::string> requested;  // attributes; empty: all
 };
 
