@@ -775,7 +775,7 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
     } cases[] = {
         {"bin/kxclient preview plan.ps page.png", "print --no-wait 'plan.ps'"},
         {"bin/kxclient removeprinter SC-P9000", "bin/kxclient cancel {"},
-        {"bin/kxclient print --copies 3 exam.pdf & for i in {1..100}; do bin/kxclient jobs print | grep -q 'exam page 2' "
+        {"true; bin/kxclient print --copies 3 exam.pdf & for i in {1..100}; do bin/kxclient jobs print | grep -q 'exam page 2' "
          "&& break; sleep 0.2; done; sleep 2; kill $!; bin/kxclient cancel --document $(bin/kxclient jobs | awk '/exam/ "
          "{print $1}')",
          "'exam.pdf' --pages $(printf '. %.0s' {1..3}) -- sets.pdf"},
@@ -884,6 +884,18 @@ TEST(CommandLine, tellsOnATerminalWhatElseCanBeDoneWithAJob)
     type(commands);
     EXPECT_TRUE(waitUntil([&] { return !jobWith("done", "slides").empty(); })) << server.client("jobs");
     EXPECT_THAT(server.client("jobs"), Not(HasSubstr("fit"))) << "all of it is printed";
+
+    server.client("set pagesetup SC-P9000 nesting=on");
+    std::ofstream(server.root / "wall.pdf") << document({"0 0 2800 9000 re f"}, 2800, 9000);
+    server.client("print --no-wait --to SC-P9000 " + KXShellWord(server.root / "wall.pdf"));
+    EXPECT_TRUE(waitUntil([&] {
+        const std::string wall = jobWith("render +active", "wall");
+        return !wall.empty() &&
+               server.client("preview " + wall + " /dev/null").find("still being drawn") != std::string::npos;
+    }));
+    EXPECT_TRUE(waitUntil([&] { return !jobWith("nest +waiting", "wall").empty(); })) << server.client("jobs");
+    EXPECT_THAT(type("bin/kxclient jobs"), HasSubstr("bin/kxclient flush 'SC-P9000'"));
+    EXPECT_THAT(server.client("jobs"), Not(HasSubstr("flush"))) << "a script reads it";
 
     ASSERT_TRUE(waitUntil([&] { return !jobWith("failed", "letter").empty(); })) << server.client("jobs");
     const std::string letter = jobWith("failed", "letter");

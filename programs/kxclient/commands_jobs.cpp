@@ -329,40 +329,48 @@ std::string pagesOf(const KXJOB& job)
     return range.first == range.last ? first : first + '-' + (to_the_end ? "z" : std::to_string(range.last));
 }
 
-// With the server's copy of its file, if the server runs in this installation and the user may read that. `moved_to` is
-// a page set-up in place of the job's own.
-std::string howToPrintAgain(SERVERCONNECTION& server, const KXJOB& finished, const DBASEFILEINFO* moved_to = nullptr)
+// The server's copy of the job's document; empty unless the server runs in this installation and the user may read
+// that.
+std::string copyOfDocument(const KXJOB& job)
 {
     const std::filesystem::path& root = KXGetVariables()->root;
+    const std::string& file = receivedFile(job).path;
+    return root.empty() || file.empty() || ::access((root / file).c_str(), R_OK) != 0 ? "" : (root / file).string();
+}
+
+std::string howPagesetupHasChanged(SERVERCONNECTION& server, const KXJOB& job)
+{
+    for (const DBASEFILEINFO& pagesetup : itemsOf(server, TYPE_PAGESETUP)) {
+        const auto changed = static_cast<std::int64_t>(pagesetup.version / 1000000);  // it counts microseconds
+        if (pagesetup.key == job.pagesetup_key && changed > job.done_time)
+            return "\n" + plain(pagesetup.name) + " was changed after that print; `bin/kxclient versions pagesetup " +
+                   shellWord(pagesetup.name) + "` tells when";
+    }
+    return {};
+}
+
+// `moved_to` is a page set-up in place of the job's own.
+std::string howToPrintAgain(SERVERCONNECTION& server, const KXJOB& finished, const DBASEFILEINFO* moved_to = nullptr)
+{
     KXJOB job = jobWithDocument(server, finished);
-    const std::string file = receivedFile(job).path, pages = pagesOf(job);
-    if (!ended(finished) || root.empty() || file.empty() || ::access((root / file).c_str(), R_OK) != 0) return {};
+    std::string file = shellWord(copyOfDocument(job));
+    if (!ended(finished) || isOnSheet(finished) || copyOfDocument(job).empty()) return {};
     if (moved_to) {
         job.pagesetup_key = moved_to->key;
         job.media_key = {};
     }
-    const auto option = [&](const char* name, KXKEY_ELEMENT key) {
-        return key.isSet() ? name + shellWord(nameOfKey(server, key)) : "";
-    };
-    // Asked for once more, the copies that a PostScript document asks for itself would be multiplied.
-    const bool may_ask_itself = job.type == JOBTYPE_POSTSCRIPT || job.type == JOBTYPE_EPS;
-    const std::string copies = job.copies > 1 ? " --copies " + std::to_string(job.copies) : "";
-
-    std::string text = "The server has a copy, with all pages of the document", copy = shellWord(wholePathOf(file));
+    const std::string pages = pagesOf(job), copies = job.copies > 1 ? " --copies " + std::to_string(job.copies) : "";
+    std::string text = "The server has a copy, with all pages of the document";
     text += pages.empty() ? ":\n    " : "; this job had " + pages + ":\n    ";
     if (!pages.empty() && job.type == JOBTYPE_PDF) {
-        text += "qpdf --warning-exit-0 " + copy + " --pages . " + pages + " -- some.pdf && ";
-        copy = "some.pdf";
+        text += "qpdf --warning-exit-0 " + file + " --pages . " + pages + " -- some.pdf && ";
+        file = "some.pdf";
     }
-    text += "bin/kxclient print" + option(" --to ", job.pagesetup_key) + option(" --media ", job.media_key) +
-            option(" --ticket ", job.jobticket_key) + (may_ask_itself ? "" : copies) + ' ' + copy;
+    // Asked for once more, the copies that a PostScript document asks for itself would be multiplied.
+    const bool may_ask_itself = job.type == JOBTYPE_POSTSCRIPT || job.type == JOBTYPE_EPS;
+    text += "bin/kxclient print" + optionsOf(server, job) + (may_ask_itself ? "" : copies) + ' ' + file;
     if (may_ask_itself && !copies.empty()) text += "\nUnless the document asks for its copies itself, add" + copies;
-    for (const DBASEFILEINFO& pagesetup : itemsOf(server, TYPE_PAGESETUP))
-        if (!moved_to && pagesetup.key == job.pagesetup_key &&
-            static_cast<std::int64_t>(pagesetup.version / 1000000) > finished.done_time)  // it counts microseconds
-            text += "\n" + plain(pagesetup.name) + " was changed after that print; `bin/kxclient versions pagesetup " +
-                    shellWord(pagesetup.name) + "` tells when";
-    return text;
+    return moved_to ? text : text + howPagesetupHasChanged(server, finished);
 }
 
 int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -450,10 +458,10 @@ void tellOfOtherParts(SERVERCONNECTION& server, const JOBIDLIST& jobs, const DBA
     if (std::max({to.crop_left, to.crop_top, to.crop_right, to.crop_bottom}) < edge) return;
     const std::optional<KXJOB> job = getJob(server, jobs.ids[0]);
     if (!job || ended(*job) || !(job->pagesetup_key == target.key)) return;
-    const std::string file = receivedFile(*job).path;
+    const std::string file = copyOfDocument(*job);
     std::fprintf(stderr,
                  "%s prints only a part of the page. For each other part:\n    bin/kxclient print --to NAME %s\n",
-                 plain(target.name).c_str(), file.empty() ? "FILE" : shellWord(wholePathOf(file)).c_str());
+                 plain(target.name).c_str(), file.empty() ? "FILE" : shellWord(file).c_str());
 }
 
 std::vector<PACKETITEM> cancel(SERVERCONNECTION& server, const JOBIDLIST& jobs, KXCANCELSCOPE scope)
@@ -530,9 +538,10 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
                          PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({whole})});
     const int result = tellOfOthers(reply, "moved");
     const bool by_number = from.empty() && !queueNamed(arguments[0]);
-    if (by_number)
+    if (by_number) {
         tellWhatHelps(server, reply, [&](const KXJOB& job) { return howToPrintAgain(server, job, &pagesetup); });
-    if (by_number) tellOfOtherParts(server, jobs, pagesetup);
+        tellOfOtherParts(server, jobs, pagesetup);
+    }
     for (const PACKETITEM& item : reply)  // the server has tried other pages of whole documents
         if (const auto* const left = item.get<TYPE_JOBIDLIST>())
             jobs.ids.insert(jobs.ids.end(), left->ids.begin(), left->ids.end());

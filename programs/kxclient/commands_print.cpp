@@ -230,7 +230,7 @@ bool tellOfLargePage(SERVERCONNECTION& server, const DOCUMENT& document)
         const double supply = job.media ? job.media->supply_length * 25.4 : 0,
                      length = height * std::max(1u, job.copies);
         if (supply > 0 && length > supply) {
-            std::fprintf(stderr, "%s takes %.1f m of the roll, and a new one had %.1f m\n", document.file.c_str(),
+            std::fprintf(stderr, "%s takes %.1f m of a roll that had %.1f m when it was new\n", document.file.c_str(),
                          length / 1000, supply / 1000);
             return true;
         }
@@ -260,8 +260,8 @@ bool tellOfOrder(SERVERCONNECTION& server, const DOCUMENT& document)
         std::fprintf(
             stderr,
             "For sets, cancel it, and then:\n    qpdf --warning-exit-0 %s --pages $(printf '. %%.0s' {1..%u}) -- "
-            "sets.pdf && bin/kxclient print --copies 1 --to %s sets.pdf\n",
-            shellWord(document.file).c_str(), page.copies, shellWord(nameOfKey(server, page.pagesetup_key)).c_str());
+            "sets.pdf && bin/kxclient print%s --copies 1 sets.pdf\n",
+            shellWord(document.file).c_str(), page.copies, optionsOf(server, page).c_str());
     return true;
 }
 
@@ -441,21 +441,24 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
     return true;
 }
 
-// How large a page may be to fit on its cut sheet, in percent. 0: its size, or how it lies, was chosen by somebody.
+// How large a page may be to fit on its cut sheet, in percent. 0: somebody has chosen its size or paper, or how it
+// lies.
 int percentThatFits(const KXJOB& job)
 {
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
     const CUTSHEET sheet = cutSheetOf(job);
-    if (!page || !(page->x_resolution > 0 && page->y_resolution > 0) || !sheet.isKnown()) return 0;
-    const PAGESETUP setup = job.pagesetup ? *job.pagesetup : PAGESETUP();
-    if (!job.pagesetup || job.media_key.isSet() || setup.image_width > 0 || setup.image_height > 0 ||
-        setup.x_scale != 1 || setup.y_scale != 1 || setup.options1 & OPTION1_ROTATION)
+    if (!page || !page->width || !page->height || !(page->x_resolution > 0 && page->y_resolution > 0) ||
+        !sheet.isKnown() || !job.pagesetup || job.media_key.isSet() || job.flags2 & JOB2_DRAXEL_NEST)
         return 0;
+    const PAGESETUP& setup = *job.pagesetup;
+    const bool has_own_size =
+        setup.image_width > 0 || setup.image_height > 0 || setup.x_scale != 1 || setup.y_scale != 1;
+    if (has_own_size || setup.options1 & OPTION1_ROTATION) return 0;
     const auto room = [](const SHEETEXTENT& extent) { return extent.length - extent.before - extent.after; };
-    const double width = page->width / page->x_resolution, height = page->height / page->y_resolution;
-    const double narrow = std::min(room(sheet.across), room(sheet.down)) / std::min(width, height),
-                 wide = std::max(room(sheet.across), room(sheet.down)) / std::max(width, height);
-    return static_cast<int>(100 * std::min(narrow, wide));
+    const auto [narrow, wide] = std::minmax({page->width / page->x_resolution, page->height / page->y_resolution});
+    const auto [narrow_room, wide_room] = std::minmax({room(sheet.across), room(sheet.down)});
+    const int percent = static_cast<int>(100 * std::min(narrow_room / narrow, wide_room / wide));
+    return percent < 100 ? percent : 0;
 }
 
 // Pages that don't fit on their paper.
@@ -551,7 +554,8 @@ void checkFiles(const ARGUMENTS& files)
 
 int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    if (fs::exists(arguments[0]) && arguments[0].find_first_not_of("0123456789") != std::string::npos)
+    const bool is_number = arguments[0].find_first_not_of("0123456789") == std::string::npos;
+    if (!is_number && ::access(arguments[0].c_str(), R_OK) == 0)
         throw USAGEERROR(
             '"' + arguments[0] +
             "\" is no job number. To see a file before it is printed:\n    bin/kxclient switch PRINTER off && "

@@ -89,6 +89,15 @@ std::string jobLine(const KXJOB& job, const std::vector<DBASEFILEINFO>& printers
     return text + plain(printer + "  " + job.name + reasonOf(job) + warningOf(job));
 }
 
+std::string optionsOf(SERVERCONNECTION& server, const KXJOB& job)
+{
+    const auto option = [&](const char* name, KXKEY_ELEMENT key) {
+        return key.isSet() ? name + shellWord(nameOfKey(server, key)) : "";
+    };
+    return option(" --to ", job.pagesetup_key) + option(" --media ", job.media_key) +
+           option(" --ticket ", job.jobticket_key);
+}
+
 bool waitsForOthersOnSheet(const KXJOB& job)
 {
     return job.queue == QUEUE_NEST && job.status == JOBSTATUS_WAITING && job.waits_for.empty();

@@ -40,6 +40,7 @@ std::vector<unsigned> jobsOf(SERVERCONNECTION& server, int queue);
 // Those for which `counts` holds, in the order of their way, so that none is missed that moves on meanwhile.
 std::vector<unsigned> unfinishedJobs(SERVERCONNECTION& server, const std::function<bool(const KXJOB&)>& counts);
 std::string jobLine(const KXJOB& job, const std::vector<DBASEFILEINFO>& printers);
+std::string optionsOf(SERVERCONNECTION& server, const KXJOB& job);  // " --to NAME" and the like, for `print`
 bool waitsForOthersOnSheet(const KXJOB& job);
 // On a terminal: how pages that wait so are printed at once.
 void tellOfFlush(const std::set<int>& with_pages, const std::vector<DBASEFILEINFO>& printers);
