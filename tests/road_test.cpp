@@ -618,5 +618,6 @@ TEST_F(Road, hotFoldersFollowTheirPagesetup)
     EXPECT_TRUE(waitUntil([&] { return fs::exists(server.root / "drop/Posters") && !fs::exists(hot); }));
     std::ofstream(server.root / "off.json") << R"({"printer_key": "Local", "media_key": "Paper"})";
     EXPECT_EQ(server.client("change pagesetup Posters '" + (server.root / "off.json").string() + "'"), "");
-    EXPECT_TRUE(waitUntil([&] { return !fs::exists(server.root / "drop/Posters"); }));
+    EXPECT_TRUE(waitUntil([&] { return fs::status(server.root / "drop/Posters").permissions() == fs::perms(01555); }))
+        << "nobody can copy files there that wouldn't be printed";
 }
