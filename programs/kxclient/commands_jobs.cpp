@@ -384,9 +384,25 @@ int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     return result;
 }
 
+// Whoever lets a whole queue go hasn't decided about each page that doesn't fit on its paper.
+void leavePagesThatDontFit(SERVERCONNECTION& server, JOBIDLIST& jobs)
+{
+    std::vector<unsigned> left;
+    std::erase_if(jobs.ids, [&](unsigned id) {
+        const std::optional<KXJOB> job = getJob(server, id);
+        if (!job || !waitsForMedia(*job)) return false;
+        left.push_back(id);
+        return true;
+    });
+    if (!left.empty())
+        std::printf("Pages that don't fit on their paper stay. To print what fits: bin/kxclient release %s\n",
+                    numbersToType(left).c_str());
+}
+
 int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const JOBIDLIST jobs = jobsNamed(server, arguments);
+    JOBIDLIST jobs = jobsNamed(server, arguments);
+    if (queueNamed(arguments[0])) leavePagesThatDontFit(server, jobs);
     const std::vector<PACKETITEM> reply = setStatus(server, jobs, JOBSTATUS_WAITING);
     const int result = tellOfOthers(reply, "released");
     if (!queueNamed(arguments[0]))

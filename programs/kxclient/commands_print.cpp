@@ -69,9 +69,6 @@ bool isOtherThanPicture(const std::string& file)
            begin != "\x89PNG";
 }
 
-// The page doesn't fit on its paper, and somebody has to decide what becomes of it.
-bool waitsForMedia(const KXJOB& job) { return !ended(job) && job.status == JOBSTATUS_WAITING_MEDIA; }
-
 // The jobs that come of one document: each page becomes a job of its own. Pages that are printed together leave for a
 // sheet, whose job names its pages' jobs.
 class DOCUMENT {

@@ -98,6 +98,8 @@ std::string optionsOf(SERVERCONNECTION& server, const KXJOB& job)
            option(" --ticket ", job.jobticket_key);
 }
 
+bool waitsForMedia(const KXJOB& job) { return !ended(job) && job.status == JOBSTATUS_WAITING_MEDIA; }
+
 bool waitsForOthersOnSheet(const KXJOB& job)
 {
     return job.queue == QUEUE_NEST && job.status == JOBSTATUS_WAITING && job.waits_for.empty();
