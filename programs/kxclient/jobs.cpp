@@ -98,7 +98,11 @@ std::string optionsOf(SERVERCONNECTION& server, const KXJOB& job)
            option(" --ticket ", job.jobticket_key);
 }
 
-bool waitsForMedia(const KXJOB& job) { return !ended(job) && job.status == JOBSTATUS_WAITING_MEDIA; }
+bool waitsForMedia(const KXJOB& job)
+{
+    const bool gave_way = job.queue == QUEUE_IMAGE && job.status == JOBSTATUS_HELD && job.flags2 & JOB2_CUT_OFF;
+    return !ended(job) && (job.status == JOBSTATUS_WAITING_MEDIA || gave_way);
+}
 
 bool waitsForOthersOnSheet(const KXJOB& job)
 {

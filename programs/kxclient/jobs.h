@@ -41,7 +41,8 @@ std::vector<unsigned> jobsOf(SERVERCONNECTION& server, int queue);
 std::vector<unsigned> unfinishedJobs(SERVERCONNECTION& server, const std::function<bool(const KXJOB&)>& counts);
 std::string jobLine(const KXJOB& job, const std::vector<DBASEFILEINFO>& printers);
 std::string optionsOf(SERVERCONNECTION& server, const KXJOB& job);  // " --to NAME" and the like, for `print`
-// The page doesn't fit on its paper, and somebody has to decide what becomes of it.
+// The page doesn't fit on its paper, and somebody has to decide what becomes of it. If it has given way to others on a
+// full disk, it is held.
 bool waitsForMedia(const KXJOB& job);
 bool waitsForOthersOnSheet(const KXJOB& job);
 // On a terminal: how pages that wait so are printed at once.

@@ -248,23 +248,28 @@ TEST_F(Jobs, ofOneSenderArePrintedInTheOrderInWhichTheyCame)
         EXPECT_EQ(KXJobGetNextToPrint(5)->id, c.next) << c.what;
         KXJobRemove(1);
     }
-    add(1, QUEUE_IMAGE, "anna", JOBSTATUS_ACTIVE);
-    restart();
-    EXPECT_EQ(KXJobGetNextToPrint(5)->id, 101u) << "it goes on being drawn";
-    for (const unsigned id : {1, 101}) KXJobRemove(id);
+    for (const JOBSTATUS status : {JOBSTATUS_WAITING, JOBSTATUS_ACTIVE}) {
+        add(1, QUEUE_IMAGE, "anna", status);
+        restart();
+        EXPECT_EQ(KXJobGetNextToPrint(5)->id, 101u) << "it goes on being drawn";
+        KXJobRemove(1);
+    }
+    KXJobRemove(101);
 
     setDeviceSecond(std::chrono::milliseconds(10));
     const auto begun = std::chrono::steady_clock::now();
     const auto stands = [&] { return std::chrono::steady_clock::now() - begun; };
     add(1, QUEUE_IMAGE, "anna");
-    for (unsigned id = 1; !KXJobGetNextToPrint(5) && stands() < std::chrono::seconds(10); id = 3 - id) {
-        add(3 - id, QUEUE_IMAGE, "anna");
-        KXJobRemove(id);
+    unsigned coming = 1;
+    for (; !KXJobGetNextToPrint(5) && stands() < std::chrono::seconds(10); coming = 3 - coming) {
+        add(3 - coming, QUEUE_IMAGE, "anna");
+        KXJobRemove(coming);
     }
     EXPECT_GE(stands(), std::chrono::milliseconds(300));
     EXPECT_LT(stands(), std::chrono::seconds(10)) << "others that are released or moved meanwhile don't prolong it";
     EXPECT_TRUE(KXJobGetNextToPrint(5)) << "the printer's thread asks once more";
-    add(3, QUEUE_IMAGE, "anna", JOBSTATUS_ACTIVE, 5, "", 1);
+    add(3, QUEUE_IMAGE, "anna", JOBSTATUS_ACTIVE, 5, "", coming);
+    KXJobRemove(coming);
     EXPECT_TRUE(KXJobGetNextToPrint(5)) << "a long document is waited for once, not for each of its pages";
     setDeviceSecond(std::chrono::seconds(1));
 }

@@ -129,7 +129,8 @@ bool mustWaitForEarlierDocument(const KXJOB& ready, std::chrono::steady_clock::t
         const bool is_of_sender = earlier.record && earlier.record->source == ready.source;
         // One that waits for room on the disk may need that of what is ready.
         if (!is_of_sender || !earlier.record->waits_for.empty() || q.stopped[earlier.row.queue]) continue;
-        auto& awaited_until = q.awaited_until.try_emplace(page.document, stands_until).first->second;
+        auto& documents = q.awaited_until[entry->row.printer];
+        auto& awaited_until = documents.try_emplace(page.document, stands_until).first->second;
         awaited_until = std::min(awaited_until, stands_until);
         if (std::chrono::steady_clock::now() < awaited_until) return true;
     }
@@ -378,9 +379,11 @@ static std::shared_ptr<const KXJOB> nextToPrint(int printer_id, std::chrono::ste
         if (stands_still) return nullptr;
         if (!is_coming && page->status == JOBSTATUS_WAITING && wanted(*page)) return page;
     }
+    std::set<std::string> waiting_senders;  // whose later documents wait for the same one
     const auto wanted_now = [&](const KXJOB& job) {
-        if (!wanted(job)) return false;
+        if (waiting_senders.contains(job.source) || !wanted(job)) return false;
         const bool waits = mustWaitForEarlierDocument(job, stands_until);
+        if (waits) waiting_senders.insert(job.source);
         stands_still = stands_still || waits;
         return !waits;
     };
@@ -393,6 +396,10 @@ std::shared_ptr<const KXJOB> KXJobGetNextToPrint(int printer_id)
     std::unique_lock lock(q.mutex);
     const auto latest = std::chrono::steady_clock::now() + deviceTime(std::chrono::seconds(30));
     const auto stands_until = q.standing.try_emplace(printer_id, latest).first->second;
+    std::erase_if(q.awaited_until[printer_id], [&coming = q.coming[printer_id]](const auto& awaited) {
+        const auto page = coming.lower_bound(PAGEAGE({.document = awaited.first}));
+        return page == coming.end() || page->document != awaited.first;
+    });
     lock.unlock();
     bool stands_still = false;
     auto next = nextToPrint(printer_id, stands_until, stands_still);

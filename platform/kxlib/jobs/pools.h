@@ -27,5 +27,6 @@ std::int64_t KXPrinterStandsSince(int printer_id);
 struct KXDOCUMENTJOBS {
     std::vector<unsigned> ids;     // that are active or waiting
     bool waits_for_sheet = false;  // with all that is left of it
+    bool is_held_in_part = false;  // somebody holds others of its pages, or these wait for their media
 };
 std::map<unsigned, KXDOCUMENTJOBS> KXJobsOfPrinter(int printer_id);  // by document, the oldest first

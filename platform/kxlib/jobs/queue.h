@@ -120,8 +120,9 @@ struct LISTS {  // what memory holds from a start to a stop
     std::shared_ptr<const KXJOBCALLBACKS> callbacks;
     // Printers that stand still for what is coming, although something is ready: until when at most.
     std::map<int, std::chrono::steady_clock::time_point> standing;
-    // By document: until when later ones of its sender wait for it. After that none does, however many pages it has.
-    std::unordered_map<unsigned, std::chrono::steady_clock::time_point> awaited_until;
+    // By printer and document that is coming: until when later ones of its sender wait for it. After that none does,
+    // however many pages it has.
+    std::map<int, std::map<unsigned, std::chrono::steady_clock::time_point>> awaited_until;
 };
 
 struct JOBQUEUE : LISTS {

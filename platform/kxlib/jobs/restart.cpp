@@ -240,6 +240,8 @@ int KXInitialiseJobQueue(KXJOBCALLBACKS callbacks)
     const bool was_killed = std::filesystem::exists(interruptionsFile(), error);
     const bool in_work = resume(rows) || was_killed;
     finishBegunDocuments(rows);
+    // What is ready waits for earlier documents of its sender, whom only a record names that was read.
+    for (const KXQUEUE queue : {QUEUE_IMAGE, QUEUE_RENDER, QUEUE_DUPLEX}) KXJobGetGenericQueue(queue);
     std::optional<FILENAMES> names;
     queueLostDocuments(removeLeftovers(in_work, [&](const std::string& name) {
         if (!names) names = in_work ? FILENAMES::ofAllFiles() : FILENAMES::ofReceivedFiles();

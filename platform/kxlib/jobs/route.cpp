@@ -198,6 +198,13 @@ std::map<unsigned, KXDOCUMENTJOBS> KXJobsOfPrinter(int printer_id)
         jobs.ids.push_back(row->id);
         jobs.waits_for_sheet = jobs.waits_for_sheet && is_for_sheet;
     }
+    for (const KXQUEUE queue : for_printers)
+        for (const unsigned id : q.all.ids(queue, printer_id)) {
+            const JOBROW& row = q.jobs.at(id).row;
+            const auto document = documents.find(row.document);
+            if (document != documents.end() && (row.status == JOBSTATUS_HELD || row.status == JOBSTATUS_WAITING_MEDIA))
+                document->second.is_held_in_part = true;
+        }
     // A page of theirs that is about to be laid out on a template. Other assets are kept for good, and are no work.
     for (const unsigned id : q.all.ids(QUEUE_ASSET, printer_id))
         if (const JOBROW& row = q.jobs.at(id).row; row.status == JOBSTATUS_AVAILABLE)

@@ -103,14 +103,14 @@ TEST_F(Notifications, areSentAgainWhereTheServerRefusesThemForTheMoment)
 
 TEST_F(Notifications, tellOnceOfADocumentThatDoesNotFitOnItsPaper)
 {
-    const unsigned first = AllocateJobNo(), second = AllocateJobNo();
+    const unsigned first = AllocateJobNo(), second = AllocateJobNo(), third = AllocateJobNo();
     KXJOB page{.ownership = OWNERSHIP{1, 1, 0744},
                .name = "Plan",
                .status = JOBSTATUS_WAITING_MEDIA,
                .queue = QUEUE_PRINT,
                .waits_for = "only 914 mm fit",
                .document = first};
-    for (const unsigned id : {first, second}) {
+    for (const unsigned id : {second, first, third}) {  // as they are rendered, side by side
         page.id = id;
         ASSERT_EQ(KXJobAddToQueue(page), 0);
         tellIfItWaitsForMedia(id);

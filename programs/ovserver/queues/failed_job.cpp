@@ -8,6 +8,8 @@
 #include "shared/render/job/job_step.h"
 
 #include <algorithm>
+#include <mutex>
+#include <set>
 
 void failJob(KXJOB& job, const KXSTEPLOG& log)
 {
@@ -21,10 +23,22 @@ void failJob(KXJOB& job, const KXSTEPLOG& log)
 
 void tellIfItWaitsForMedia(unsigned job_id)
 {
-    const auto job = KXJobFindByJobIDReadonly(job_id);
-    if (!job || job->status != JOBSTATUS_WAITING_MEDIA) return;
-    const auto was_told = [&](const auto& other) {
-        return other->document == job->document && other->id < job_id && other->status == JOBSTATUS_WAITING_MEDIA;
+    const auto waiting = [](unsigned id) {
+        const auto job = KXJobFindByJobIDReadonly(id);
+        return job && job->status == JOBSTATUS_WAITING_MEDIA ? job : nullptr;
     };
-    if (std::ranges::none_of(KXJobGetGenericQueue(job->queue), was_told)) notifyJobFailed(*job);
+    const auto job = waiting(job_id);
+    if (!job) return;
+    // Pages are rendered side by side, so a later one may have been told of.
+    static std::mutex mutex;
+    static std::set<unsigned> told;
+    const std::lock_guard lock(mutex);
+    std::erase_if(told, [&](unsigned id) { return !waiting(id); });
+    const auto was_told = [&](const auto& other) {
+        return other->document == job->document && other->status == JOBSTATUS_WAITING_MEDIA &&
+               (other->id < job_id || told.contains(other->id));
+    };
+    if (std::ranges::any_of(KXJobGetGenericQueue(job->queue), was_told)) return;
+    told.insert(job_id);
+    notifyJobFailed(*job);
 }

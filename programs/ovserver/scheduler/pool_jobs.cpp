@@ -50,9 +50,10 @@ std::vector<MEMBER> membersOf(int pool)
 
 bool mayGo(const KXDOCUMENTJOBS& document, POOL pool)
 {
-    return std::ranges::all_of(document.ids, [=](unsigned id) {
+    return std::ranges::all_of(document.ids, [&](unsigned id) {
         const auto job = KXJobFindByJobIDReadonly(id);
-        return job && job->status == JOBSTATUS_WAITING && job->pool_key == pool;
+        const bool would_be_torn = job && document.is_held_in_part && job->flags2 & JOB2_DUPLEX;
+        return job && job->status == JOBSTATUS_WAITING && job->pool_key == pool && !would_be_torn;
     });
 }
 

@@ -30,12 +30,13 @@ protected:
             for (unsigned page = 1; page <= pages; ++page) {
                 const bool active = what == 'p' || (what == 'i' && page == pages);
                 const bool drawn = what == 'a' || (what == 't' && page == pages);
+                const bool held = (what == 'h' || what == 'b') && page == 1;
                 KXJOB job{.name = std::string(1, what),
                           .id = page == 1 ? document : ++last,
-                          .status = what == 'h' && page == 1 ? JOBSTATUS_HELD
-                                    : active                 ? JOBSTATUS_ACTIVE
-                                    : drawn                  ? JOBSTATUS_AVAILABLE
-                                                             : JOBSTATUS_WAITING,
+                          .status = held     ? JOBSTATUS_HELD
+                                    : active ? JOBSTATUS_ACTIVE
+                                    : drawn  ? JOBSTATUS_AVAILABLE
+                                             : JOBSTATUS_WAITING,
                           .queue = what == 'p' || what == 'w' ? QUEUE_PRINT
                                    : what == 's'              ? QUEUE_NEST
                                    : drawn                    ? QUEUE_ASSET
@@ -44,6 +45,7 @@ protected:
                           .document_page = page,
                           .document = document};
                 if (what != 'm') job.pool_key = pool;
+                if (what == 'b') job.flags2 = JOB2_DUPLEX;
                 if (what == 's' || what == 'w') job.output_pages = {{.type = PAGE_IMAGED, .files = {{.path = "page"}}}};
                 ASSERT_EQ(KXJobAddToQueue(job), 0);
             }
@@ -64,9 +66,9 @@ protected:
 
 TEST_F(PoolJobs, goToAPrinterThatHasNothingToDo)
 {
-    // p: is being printed, w: waits to be printed, i: its last page is being imaged, h: its first page is held, m:
-    // somebody moved it, s: waits for others to share a sheet with, t: its last page is yet to be laid out on a
-    // template, a: an asset, which is kept
+    // p: is being printed, w: waits to be printed, i: its last page is being imaged, h: its first page is held, b:
+    // the same of a document for both sides, m: somebody moved it, s: waits for others to share a sheet with, t: its
+    // last page is yet to be laid out on a template, a: an asset, which is kept
     const struct {
         const char *what, *left, *right;
         bool left_can_print;
@@ -87,6 +89,7 @@ TEST_F(PoolJobs, goToAPrinterThatHasNothingToDo)
         {"for a sheet of a printer that can't print", "2s1w", "s", false, "w", "sss"},
         {"pages stay together", "3i3w", "", false, "iii", "www"},
         {"a held page stays", "3h", "", false, "h", "hh"},
+        {"and others that share sheets with it", "3b", "", false, "bbb", ""},
         {"pages for a template stay together", "3t1w", "", false, "ttt", "w"},
         {"assets are no work", "pww", "aaa", true, "pw", "aaaw"},
     };

@@ -106,12 +106,18 @@ static std::vector<std::string> listedColours(const PAGESETUP& pagesetup)
     return names;
 }
 
-// Programs write the names of colour books in several ways, such as "Red 485 C" and "Red 485C".
+// Programs write the names of colour books in several ways, such as "Red 485 C" and "Red 485C". But "Red 1.5" isn't
+// "Red 15".
 static void tellOfMisspeltColour(const std::string& colour, const std::vector<std::string>& listed)
 {
-    const auto bare = [](std::string name) {
-        std::erase_if(name, [](unsigned char c) { return c < 128 && !std::isalnum(c); });
-        return name;
+    const auto bare = [](const std::string& name) {
+        const auto isDigit = [&](std::size_t at) { return at < name.size() && name[at] >= '0' && name[at] <= '9'; };
+        std::string letters;
+        for (std::size_t i = 0; i < name.size(); ++i) {
+            const auto c = static_cast<unsigned char>(name[i]);
+            if (c >= 128 || std::isalnum(c) || (isDigit(i - 1) && isDigit(i + 1))) letters += name[i];
+        }
+        return letters;
     };
     for (const std::string& name : listed)
         if (isSameInkName(bare(name), bare(colour)))
