@@ -248,6 +248,10 @@ TEST_F(Jobs, ofOneSenderArePrintedInTheOrderInWhichTheyCame)
         EXPECT_EQ(KXJobGetNextToPrint(5)->id, c.next) << c.what;
         KXJobRemove(1);
     }
+    add(1, QUEUE_DUPLEX, "anna");
+    add(2, QUEUE_DUPLEX, "anna", JOBSTATUS_WAITING_MEDIA, 5, "", 1);
+    EXPECT_EQ(KXJobGetNextToPrint(5)->id, 100u) << "its back waits for media";
+    for (const unsigned id : {1, 2}) KXJobRemove(id);
     for (const JOBSTATUS status : {JOBSTATUS_WAITING, JOBSTATUS_ACTIVE}) {
         add(1, QUEUE_IMAGE, "anna", status);
         restart();

@@ -117,6 +117,19 @@ bool mustWaitForEarlierPage(unsigned id)
     });
 }
 
+// A page for both sides that waits for others of its document, of which one is held or has failed. With `mutex` held.
+bool isHeldUp(const JOBROW& page)
+{
+    const auto isStopped = [&](unsigned id) {
+        const JOBROW& other = q.jobs.at(id).row;
+        return other.document == page.document && other.status > JOBSTATUS_WAITING;
+    };
+    return page.queue == QUEUE_DUPLEX &&
+           std::ranges::any_of(std::array{QUEUE_IMAGE, QUEUE_RENDER, QUEUE_DUPLEX}, [&](KXQUEUE queue) {
+               return std::ranges::any_of(q.all.ids(queue, page.printer), isStopped);
+           });
+}
+
 // An earlier document of its sender is still coming to the same printer, which may stand still for it until then.
 bool mustWaitForEarlierDocument(const KXJOB& ready, std::chrono::steady_clock::time_point stands_until)
 {
@@ -132,7 +145,9 @@ bool mustWaitForEarlierDocument(const KXJOB& ready, std::chrono::steady_clock::t
         auto& documents = q.awaited_until[entry->row.printer];
         auto& awaited_until = documents.try_emplace(page.document, stands_until).first->second;
         awaited_until = std::min(awaited_until, stands_until);
-        if (std::chrono::steady_clock::now() < awaited_until) return true;
+        if (std::chrono::steady_clock::now() >= awaited_until) continue;
+        if (!isHeldUp(earlier.row)) return true;
+        awaited_until = {};
     }
     return false;
 }
