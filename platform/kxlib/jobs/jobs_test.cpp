@@ -275,6 +275,14 @@ TEST_F(Jobs, ofOneSenderArePrintedInTheOrderInWhichTheyCame)
     add(3, QUEUE_IMAGE, "anna", JOBSTATUS_ACTIVE, 5, "", coming);
     KXJobRemove(coming);
     EXPECT_TRUE(KXJobGetNextToPrint(5)) << "a long document is waited for once, not for each of its pages";
+    for (const unsigned id : {3, 100}) KXJobRemove(id);
+
+    for (const unsigned id : {4, 6}) add(id, QUEUE_IMAGE, "anna");
+    for (const unsigned id : {5, 7}) add(id, QUEUE_PRINT, "anna");
+    while (!KXJobGetNextToPrint(5) && stands() < std::chrono::seconds(10)) {}
+    KXJobRemove(5);
+    const auto next = KXJobGetNextToPrint(5);
+    EXPECT_TRUE(next && next->id == 7) << "the printer has stood still for both that are drawn";
     setDeviceSecond(std::chrono::seconds(1));
 }
 

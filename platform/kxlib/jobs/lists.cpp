@@ -130,26 +130,42 @@ bool isHeldUp(const JOBROW& page)
            });
 }
 
-// An earlier document of its sender is still coming to the same printer, which may stand still for it until then.
-bool mustWaitForEarlierDocument(const KXJOB& ready, std::chrono::steady_clock::time_point stands_until)
+// What the search for the next job to print has found of one sender.
+struct EARLIERDOCUMENTS {
+    unsigned seen_before = 0;  // this document
+    bool awaited = false;
+};
+
+// An earlier document of its sender is still coming to the same printer, which may stand still for it until then. The
+// time counts for all that others have overtaken, so the printer doesn't stand still for one after the other.
+bool mustWaitForEarlierDocument(const KXJOB& ready, std::chrono::steady_clock::time_point stands_until,
+                                EARLIERDOCUMENTS& earlier)
 {
     const std::lock_guard lock(q.mutex);
     const ENTRY* const entry = entryOf(ready.id);
     if (!entry || ready.source.empty()) return false;
-    for (const PAGEAGE& page : q.coming[entry->row.printer]) {
-        if (page.document >= entry->row.position) break;
-        const ENTRY& earlier = q.jobs.at(page.id);
-        const bool is_of_sender = earlier.record && earlier.record->source == ready.source;
+    const std::set<PAGEAGE>& coming = q.coming[entry->row.printer];
+    const std::int64_t position = entry->row.position;
+    auto page = coming.lower_bound(PAGEAGE({.document = earlier.seen_before}));
+    while (page != coming.end() && page->document < position) {
+        const ENTRY& other = q.jobs.at(page->id);
+        const bool is_of_sender = other.record && other.record->source == ready.source;
         // One that waits for room on the disk may need that of what is ready.
-        if (!is_of_sender || !earlier.record->waits_for.empty() || q.stopped[earlier.row.queue]) continue;
+        if (!is_of_sender || !other.record->waits_for.empty() || q.stopped[other.row.queue]) {
+            ++page;
+            continue;
+        }
         auto& documents = q.awaited_until[entry->row.printer];
-        auto& awaited_until = documents.try_emplace(page.document, stands_until).first->second;
+        auto& awaited_until = documents.try_emplace(page->document, stands_until).first->second;
         awaited_until = std::min(awaited_until, stands_until);
-        if (std::chrono::steady_clock::now() >= awaited_until) continue;
-        if (!isHeldUp(earlier.row)) return true;
-        awaited_until = {};
+        if (std::chrono::steady_clock::now() < awaited_until) {
+            if (isHeldUp(other.row)) awaited_until = {};
+            else earlier.awaited = true;
+        }
+        page = coming.lower_bound(PAGEAGE({.document = page->document + 1}));
     }
-    return false;
+    if (position > earlier.seen_before) earlier.seen_before = static_cast<unsigned>(position);
+    return earlier.awaited;
 }
 
 // Of the document that the printer has begun, on its way there. Null: there is none, or nothing is to wait for it.
@@ -394,11 +410,10 @@ static std::shared_ptr<const KXJOB> nextToPrint(int printer_id, std::chrono::ste
         if (stands_still) return nullptr;
         if (!is_coming && page->status == JOBSTATUS_WAITING && wanted(*page)) return page;
     }
-    std::set<std::string> waiting_senders;  // whose later documents wait for the same one
+    std::map<std::string, EARLIERDOCUMENTS> earlier;  // by sender
     const auto wanted_now = [&](const KXJOB& job) {
-        if (waiting_senders.contains(job.source) || !wanted(job)) return false;
-        const bool waits = mustWaitForEarlierDocument(job, stands_until);
-        if (waits) waiting_senders.insert(job.source);
+        if (!wanted(job)) return false;
+        const bool waits = mustWaitForEarlierDocument(job, stands_until, earlier[job.source]);
         stands_still = stands_still || waits;
         return !waits;
     };
