@@ -104,6 +104,20 @@ template <unsigned Type> ItemOf<Type> itemOf(SERVERCONNECTION& server, KXKEYTO<T
     return server.askFor<Type>(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.storage_class = Type, .key = key}));
 }
 
+template <unsigned Type> struct STORED {
+    DBASEFILEINFO info;
+    ItemOf<Type> item;
+};
+template <unsigned Type> std::vector<STORED<Type>> allOf(SERVERCONNECTION& server)
+{
+    std::vector<STORED<Type>> all;
+    for (DBASEFILEINFO& info : itemsOf(server, Type)) {
+        ItemOf<Type> item = itemOf<Type>(server, info.id);
+        all.push_back({std::move(info), std::move(item)});
+    }
+    return all;
+}
+
 std::uint64_t versionOf(SERVERCONNECTION& server, int id);  // another one after each change of the item
 
 // Stores what `change` makes of an item. Another client may have changed the item since it was read; then the change is

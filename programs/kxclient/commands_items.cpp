@@ -8,6 +8,7 @@
 #include "kxlib/usergui/usergui.h"
 #include "programs/kxclient/jobs.h"
 #include "programs/kxclient/measures.h"
+#include "programs/kxclient/same_printer.h"
 #include "programs/kxclient/settings.h"
 #include "programs/kxclient/switches.h"
 
@@ -378,6 +379,11 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
             std::printf("%s is now %s\n", after[i].name.c_str(), after[i].value.c_str());
     tellWhatFieldsMean(info, fieldsOf(contentOf(server, info)), assignments);
     tellOfOtherMedia(server, info);
+    const auto isWidth = [](const std::string& assignment) { return assignment.starts_with("sheet_width="); };
+    if (info.storage_class == TYPE_MEDIASETUP && std::ranges::any_of(assignments, isWidth))
+        tellOfWiderPapers(server, info);
+    if (info.storage_class == TYPE_PAGESETUP && !whatCloses(before).empty() && whatCloses(after).empty())
+        tellOfOpenPagesetups(server, itemOf<TYPE_PAGESETUP>(server, info.id).printer_key);
     if (is_for_next_job) tellOfEarlierJobs(server, info);
     return tellOfInputs(inputs, port_before);
 }
@@ -475,14 +481,12 @@ int removeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 void tellOfOpenInputs(SERVERCONNECTION& server, const DBASEFILEINFO& info)
 {
     if (!::isatty(STDERR_FILENO)) return;
-    std::string closing;
-    for (const SWITCHSTATE& each :
-         switchesOf(info.storage_class, toJson(contentOf(server, info), {.all_fields = true}).toObject()))
-        if (each.input) closing += ' ' + each.name + "=off";
+    const QJsonObject fields = toJson(contentOf(server, info), {.all_fields = true}).toObject();
+    const std::string closing = whatCloses(switchesOf(info.storage_class, fields));
     if (!closing.empty())
         std::fprintf(stderr,
                      "Print dialogues, hot folders and raw ports ask for no login, so everybody still prints there. To "
-                     "close them, for all: bin/kxclient set %s %s%s\n",
+                     "close them, for all: bin/kxclient set %s %s %s\n",
                      classWord(info.storage_class).c_str(), shellWord(info.name).c_str(), closing.c_str());
 }
 
@@ -495,7 +499,9 @@ int changeMask(SERVERCONNECTION& server, ARGUMENTS arguments)
         throw USAGEERROR("\"" + arguments[2] + "\" is no mask; 740 is one");
     const DBASEFILEINFO info = findItem(server, storage_class, arguments[1]);
     server.ask(KXLP_CHMOD_ITEM, one<TYPE_DBREQUEST>({.id = info.id, .value = static_cast<int>(mask)}));
-    if ((mask & 0404) == 0400) tellOfOpenInputs(server, info);  // its owner still reads it
+    const bool closes = (mask & 0404) == 0400;  // its owner still reads it
+    if (closes && storage_class == TYPE_PRINTER) tellOfOpenPagesetups(server, info.key, arguments[2]);
+    else if (closes) tellOfOpenInputs(server, info);
     return 0;
 }
 

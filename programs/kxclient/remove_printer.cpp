@@ -8,24 +8,6 @@
 
 #include <algorithm>
 
-namespace {
-
-template <unsigned Type> struct STORED {
-    DBASEFILEINFO info;
-    ItemOf<Type> item;
-};
-template <unsigned Type> std::vector<STORED<Type>> allOf(SERVERCONNECTION& server)
-{
-    std::vector<STORED<Type>> all;
-    for (DBASEFILEINFO& info : itemsOf(server, Type)) {
-        ItemOf<Type> item = itemOf<Type>(server, info.id);
-        all.push_back({std::move(info), std::move(item)});
-    }
-    return all;
-}
-
-}  // namespace
-
 int removePrinter(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const DBASEFILEINFO info = findItem(server, TYPE_PRINTER, arguments[0]);

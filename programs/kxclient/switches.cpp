@@ -109,6 +109,14 @@ std::vector<SWITCHSTATE> switchesOf(unsigned storage_class, const QJsonObject& f
     return states;
 }
 
+std::string whatCloses(const std::vector<SWITCHSTATE>& states)
+{
+    std::string closing;
+    for (const SWITCHSTATE& each : states)
+        if (each.input) closing += (closing.empty() ? "" : " ") + each.name + "=off";
+    return closing;
+}
+
 std::vector<std::string> fieldsLike(unsigned storage_class, const std::string& typed)
 {
     std::string error;

@@ -14,6 +14,8 @@ struct SWITCHSTATE {
     unsigned input = 0;  // INPUT_ bits of the input that is switched on; 0: none is
 };
 std::vector<SWITCHSTATE> switchesOf(unsigned storage_class, const QJsonObject& fields);
+// The assignments that close all open inputs, as "hot_folder=off raw_port=off". Empty: none is open.
+std::string whatCloses(const std::vector<SWITCHSTATE>& states);
 
 // The fields and switches whose names hold what was typed, or begin it: image_width for "width", mirror for "mirrored".
 std::vector<std::string> fieldsLike(unsigned storage_class, const std::string& typed);

@@ -1,0 +1,12 @@
+#pragma once
+// A printer often has several papers and page set-ups. Whoever changes one of them for the printer's sake reads on a
+// terminal which others are still as before, with the command that changes them, too.
+
+#include "programs/kxclient/commands.h"
+
+// After the roll's width was set: the printer's papers that still take a wider one for granted.
+void tellOfWiderPapers(SERVERCONNECTION& server, const DBASEFILEINFO& media);
+
+// After one of the printer's page set-ups was closed, or the printer itself by `mask`: the page set-ups by which others
+// still print there. With a mask they get it, too.
+void tellOfOpenPagesetups(SERVERCONNECTION& server, KXKEY_ELEMENT printer, const std::string& mask = {});
