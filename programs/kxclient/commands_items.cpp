@@ -395,12 +395,52 @@ template <class Item> void forgetInputs(Item& copy)
     copy.tcp_port = 0;
 }
 
+// On a terminal: what a copy doesn't do by itself.
+void tellOfCopy(const DBASEFILEINFO& copy, const INPUTSTATE& inputs)
+{
+    if (!::isatty(STDERR_FILENO)) return;
+    std::fflush(stdout);
+    const bool can_be_open = copy.storage_class == TYPE_PAGESETUP || copy.storage_class == TYPE_PAGESETUPPOOL;
+    if (can_be_open && !inputs.is_printer && inputs.idle.empty())
+        std::fprintf(stderr,
+                     "Like the original, it has no hot folder and is in no print dialogue. To open it: "
+                     "bin/kxclient set %s %s hot_folder=on\n",
+                     classWord(copy.storage_class).c_str(), shellWord(copy.name).c_str());
+    if (copy.storage_class == TYPE_MEDIASETUP)
+        std::fputs(
+            "Its jobs are printed at once, whatever paper is in. A second `bin/kxclient addprinter` lets them wait: see "
+            "\"Jobs for another paper wait\" in docs/jobs.md\n",
+            stderr);
+}
+
+// Whoever follows a recipe for the second time goes on with the copy of the first, and with all that was changed there.
+void checkForFormerCopy(SERVERCONNECTION& server, const DBASEFILEINFO& original, const std::string& name)
+{
+    const auto withoutInputs = [](PAGESETUP pagesetup) {
+        pagesetup.options2 &= ~unsigned{INPUT_ALL};
+        return toJson(PACKETITEM::make<TYPE_PAGESETUP>(std::move(pagesetup)), {.all_fields = true}).toObject();
+    };
+    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUP)) {
+        if (info.name != name) continue;
+        const PAGESETUP former = itemOf<TYPE_PAGESETUP>(server, info.id),
+                        wanted = itemOf<TYPE_PAGESETUP>(server, original.id);
+        std::string own = lookUnlike(withoutInputs(former), withoutInputs(wanted));
+        const auto addKey = [&](const char* field, KXKEY_ELEMENT its, KXKEY_ELEMENT other) {
+            if (its != other) own += std::string(" ") + field + '=' + shellWord(nameOfKey(server, its));
+        };
+        addKey("printer_key", former.printer_key, wanted.printer_key);
+        addKey("media_key", former.media_key, wanted.media_key);
+        if (!own.empty()) throw SERVERERROR("There is another pagesetup named \"" + name + "\", with" + own);
+    }
+}
+
 // The copy gets plug-in settings of its own, so that changing them leaves the original alone, and no lists of earlier
 // polls. They are copied as the plug-in offers them, since a driver notes there whose papers these are.
 int copyItem(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), arguments[1]);
     const std::string& name = arguments[2];
+    if (info.storage_class == TYPE_PAGESETUP) checkForFormerCopy(server, info, name);
     checkNameIsFree(server, info.storage_class, name);
     const std::optional<DBASEFILEINFO> own = settingsItem(server, info);
     const auto key_in_copy = [&](unsigned storage_class, KXKEY_ELEMENT key) {
@@ -422,7 +462,9 @@ int copyItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     }
     const DBASEFILEINFO made = storeNew(server, name, std::move(copy));
     printItemLine(made);
-    return tellOfInputs(inputsOf(server, made));
+    const INPUTSTATE inputs = inputsOf(server, made);
+    tellOfCopy(made, inputs);
+    return tellOfInputs(inputs);
 }
 
 // The printer's destination and set-ups that have its name, as `addprinter` makes them.

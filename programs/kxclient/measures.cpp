@@ -88,6 +88,9 @@ constexpr struct {
                       "those that are too wide"},
     {"trim=on", "Blank margins are left out; crop marks and bleed are still printed: see \"Without the bleed\" in "
                 "docs/printing.md"},
+    {"duplex=on",
+     "Where computers print to it already, add it there anew: else the second of several copies may begin on "
+     "the back of the first"},
     {"announce=on", "Printers are announced only while avahi-daemon runs on the server"},
     {"smb_share=on", "Windows finds it once Samba has the installation's new lib/smb.conf: see \"Share a printer with "
                      "Windows\" in docs/network.md"},
@@ -166,6 +169,15 @@ void tellOfSheet(const DBASEFILEINFO& item, const QJsonObject& fields, const ISA
                      shellWord(item.name).c_str());
 }
 
+int copiesOf(const QJsonObject& pagesetup) { return std::max(pagesetup["copies"].toInt(), 1); }
+
+std::string assignmentOf(const char* field, const MEASURE& measure, double value)
+{
+    char text[100];
+    std::snprintf(text, sizeof text, " %s=%.7g%s", field, value * measure.others[0].in_one, measure.others[0].name);
+    return text;
+}
+
 }  // namespace
 
 std::string exampleFor(const std::string& field)
@@ -194,7 +206,7 @@ QJsonValue withoutUnits(const QJsonValue& json)
 
 void listMeasures(const QJsonObject& pagesetup)
 {
-    std::printf("%-20s %d\n", "copies", std::max(pagesetup["copies"].toInt(), 1));
+    std::printf("%-20s %d\n", "copies", copiesOf(pagesetup));
     for (const auto& row : measured) {
         if (!pagesetup.contains(row.field)) continue;
         const auto& unit = row.measure.others[0];
@@ -209,13 +221,24 @@ std::string lookLost(const QJsonObject& from, const QJsonObject& to)
         const auto isUsual = [&](double value) { return value == 0 || (value == 1 && &row.measure == &scale); };
         const double value = from[row.field].toDouble();
         if (isUsual(value) || !isUsual(to[row.field].toDouble())) continue;
-        const auto& unit = row.measure.others[0];
-        char text[100];
-        std::snprintf(text, sizeof text, " %s=%.7g%s", row.field, value * unit.in_one, unit.name);
-        lost += text;
+        lost += assignmentOf(row.field, row.measure, value);
     }
     if (from["options1"].toInt() & ~to["options1"].toInt() & OPTION1_MIRROR) lost += " mirror=on";
     return lost;
+}
+
+std::string lookUnlike(const QJsonObject& pagesetup, const QJsonObject& other)
+{
+    std::string own;
+    const std::vector<SWITCHSTATE> states = switchesOf(TYPE_PAGESETUP, pagesetup),
+                                   others = switchesOf(TYPE_PAGESETUP, other);
+    for (std::size_t i = 0; i < states.size(); ++i)
+        if (states[i].value != others[i].value) own += ' ' + states[i].name + '=' + states[i].value;
+    if (copiesOf(pagesetup) != copiesOf(other)) own += " copies=" + std::to_string(copiesOf(pagesetup));
+    for (const auto& row : measured)
+        if (const double value = pagesetup[row.field].toDouble(); value != other[row.field].toDouble())
+            own += assignmentOf(row.field, row.measure, value);
+    return own;
 }
 
 void tellWhatFieldsMean(const DBASEFILEINFO& item, const QJsonObject& fields, std::span<const std::string> assignments)

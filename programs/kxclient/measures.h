@@ -18,3 +18,5 @@ void tellWhatFieldsMean(const DBASEFILEINFO& item, const QJsonObject& fields, st
 void listMeasures(const QJsonObject& pagesetup);  // copies, lengths and scales, as they can be typed
 // Lengths, scales and mirroring that one page set-up has and another one lacks, as they can be typed.
 std::string lookLost(const QJsonObject& from, const QJsonObject& to);
+// Switches, copies, lengths and scales of a page set-up that another one has otherwise, as they can be typed.
+std::string lookUnlike(const QJsonObject& pagesetup, const QJsonObject& other);
