@@ -800,6 +800,9 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
         {"bin/kxclient copy media SC-P9000 New; bin/kxclient set media New driver_file_name=drv-epson-sc-p9500.so "
          "sheet_width=610mm",
          "The roll's width isn't known now"},
+        {"bin/kxclient copy media SC-P9000 \"Rag d'Arches\"", "whatever paper is in"},
+        {"bin/kxclient set media SC-P9000 sheet_width=420mm",
+         "for i in 'Glossy paper, 720 dpi' 'Rag d'\\''Arches'; do bin/kxclient set media \"$i\" sheet_width=420mm; done"},
         {"bin/kxclient settings media SC-P9000 'Platen gap=Large'", "SC-P9000 prints on another media set-up: Glossy"},
         {without + "tom\"))' | bin/kxclient change users ''", "Nothing has changed"},
         {"bin/kxclient print --test welcome.pdf & sleep 2; kill $!", "bin/kxclient cancel --document"},
@@ -827,6 +830,20 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
     server.client("set media 'Glossy paper, 720 dpi' sheet_width=610mm");
     EXPECT_THAT(beginOf("turned.ps"), HasSubstr("turned.ps gets 25 x 1411 mm"));
     EXPECT_THAT(type(without + "Tom\"))' | bin/kxclient change users ''"), Not(HasSubstr("Nothing")));
+
+    server.client("copy pagesetup SC-P9000 Posters");
+    server.client("set pagesetup Posters mirror=on raw_port=on");
+    EXPECT_THAT(type("bin/kxclient copy pagesetup SC-P9000 Posters"), HasSubstr("named \"Posters\", with mirror=on\r"));
+    EXPECT_THAT(
+        type("bin/kxclient set pagesetup SC-P9000 hot_folder=off"),
+        HasSubstr("for i in 'Wide' 'Posters'; do bin/kxclient set pagesetup \"$i\" hot_folder=off raw_port=off; "));
+    const std::string told = type("bin/kxclient mask printer SC-P9000 700");
+    const std::size_t closing = told.find("for i in");
+    ASSERT_NE(closing, std::string::npos) << told;
+    EXPECT_THAT(type(told.substr(closing, told.find('\r', closing) - closing)), HasSubstr("raw_port is now off"));
+    EXPECT_EQ(type("bin/kxclient mask printer SC-P9000 700"), "") << "all are closed";
+    EXPECT_THAT(type("bin/kxclient copy pagesetup Posters Flyers"), HasSubstr("set pagesetup 'Flyers' hot_folder=on"));
+
     EXPECT_EQ(server.client("set pagesetup SC-P9000 image_width=50"), "") << "a script reads it";
     EXPECT_EQ(server.client("switch Baryta on"), "");
     EXPECT_EQ(server.end(SIGTERM), 0);
