@@ -330,6 +330,10 @@ TEST_F(Paper, aPageThatDoesNotSuitItsSheetSaysSo)
     }
 
     const ADDEDPRINTER printer(server, "drv-epson-wf-r8590", {"rgb", {"Sheet size=A4"}, "300"});
+    std::string scan = framed(216, 356, 75);  // the scanner was larger, and its lid isn't quite white
+    scan.insert(scan.find("72 25.4"), ".98 setgray 0 0 700 1100 rectfill 0 setgray\n");
+    const PRINTOUT scanned = printer.printDocument(scan);
+    EXPECT_TRUE(scanned.printed && scanned.messages.find(too_large) == std::string::npos) << scanned.messages;
     server.client("set pagesetup " + printer.name + " image_x=0.5");
     const std::string moved = printer.printDocument(a4(false)).messages;
     EXPECT_NE(moved.find(too_large), std::string::npos) << moved;

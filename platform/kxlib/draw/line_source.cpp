@@ -12,6 +12,7 @@
 #include <cmath>
 #include <cstring>
 #include <numbers>
+#include <span>
 
 namespace {
 
@@ -53,6 +54,15 @@ private:
     unsigned left_, top_;
 };
 
+// Scans have the paper's or the scanner's shade where nothing is.
+bool isAlmostBlank(const SCANLINEBUF& line)
+{
+    constexpr int paler = 20;  // of 255
+    if (line.bits != 8) return scanlinebufIsBlank(line);
+    const std::span samples(line.pixels, line.bytes_per_plane_line() * scanlinebufColours(line));
+    return std::ranges::all_of(samples, [fill = int(line.fill)](int sample) { return std::abs(sample - fill) < paler; });
+}
+
 class WATCH final : public LINESOURCE {
 public:
     WATCH(LINESOURCEPTR from, unsigned left, unsigned top, unsigned width, unsigned lines, bool& loses_ink)
@@ -81,7 +91,7 @@ private:
         columns.width = end - first;
         columns.pixels = scratch.bytes(columns.bytes_per_line());
         copyColumns(line, first, columns, 0);
-        loses_ink_ = !scanlinebufIsBlank(columns);
+        loses_ink_ = !isAlmostBlank(columns);
     }
     void lookAtLines(unsigned first, unsigned end)
     {
@@ -89,7 +99,7 @@ private:
         SCANLINEBUF line = format;
         line.pixels = scratch.bytes(line.bytes_per_line());
         for (; first < end && !loses_ink_ && from_->read(line, first) == 0; ++first)
-            loses_ink_ = !scanlinebufIsBlank(line);
+            loses_ink_ = !isAlmostBlank(line);
     }
 
     LINESOURCEPTR from_;
