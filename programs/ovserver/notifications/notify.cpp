@@ -218,10 +218,11 @@ void notifyJobFailed(const KXJOB& job)
     const auto failure = std::ranges::find(failures, job.queue, [](const auto& one) { return one.queue; });
     if (!notification_mode_enabled || failure == std::end(failures)) return;
     const std::string doing = failure->doing;
-    std::string body = job.name + " has failed while " + doing + ".\n" + describe(job);
-    if (job.status == JOBSTATUS_WAITING_MEDIA) body += "\nIt waits: " + job.waits_for + '\n';
+    const bool waits = job.status == JOBSTATUS_WAITING_MEDIA;
+    std::string body =
+        job.name + (waits ? " waits: " + job.waits_for : " has failed while " + doing) + ".\n" + describe(job);
     if (!job.log.empty()) body += "\nThe following errors were generated while processing the job\n" + linesOf(job.log);
-    tellOfJob(failure->event, job, job.name + " has failed " + doing, body);
+    tellOfJob(failure->event, job, job.name + (waits ? " doesn't fit on its paper" : " has failed " + doing), body);
 }
 
 void notifyJobDone(const KXJOB& job)

@@ -117,7 +117,7 @@ TEST_F(Notifications, tellOnceOfADocumentThatDoesNotFitOnItsPaper)
     }
     notifyJobFailed({.ownership = OWNERSHIP{1, 1, 0744}, .name = "Next", .queue = QUEUE_RENDER});
     const std::string text = mails(2);
-    EXPECT_EQ(countOf(text, "\nIt waits: only 914 mm fit\n"), 1u) << text;
+    EXPECT_EQ(countOf(text, "Plan waits: only 914 mm fit.\n"), 1u) << text;
     EXPECT_EQ(countOf(text, "Next has failed rendering\n"), 1u) << text;
 }
 
