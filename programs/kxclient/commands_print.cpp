@@ -540,8 +540,9 @@ void checkFiles(const ARGUMENTS& files)
         std::error_code error;
         if (::access(file.c_str(), R_OK) != 0) throw SERVERERROR("Can't read " + file + ": " + std::strerror(errno));
         if (fs::is_directory(file, error)) throw SERVERERROR("Can't print " + file + ": it is a folder");
+        // Scripts print such a file without its options, and the others with it.
         for (const char* const option : {"#copies=", "#pages=", "#media=", "#jobticket="})
-            if (fs::path(file).filename().string().find(option) != std::string::npos)
+            if (::isatty(STDERR_FILENO) && fs::path(file).filename().string().find(option) != std::string::npos)
                 throw SERVERERROR(file + ": options in a name count only in a hot folder; `bin/kxclient help print` "
                                          "tells how they are given here");
     }
