@@ -203,12 +203,8 @@ bool tellOfUnknownRoll(SERVERCONNECTION& server, const std::string& file, const 
     if (paper == papers.end()) return false;
     std::fprintf(stderr,
                  "%s gets %.0f mm wide, and a narrower roll cuts it off. Tell the server how wide the roll is, and "
-                 "it turns such pages:\nbin/kxclient set media %s sheet_width=610mm\n",
+                 "it turns such pages, also this one while it waits:\nbin/kxclient set media %s sheet_width=610mm\n",
                  file.c_str(), width, shellWord(paper->name).c_str());
-    // Moved, it would lose a paper or ticket of its own.
-    if (!job.media_key.isSet() && !job.jobticket_key.isSet())
-        std::fprintf(stderr, "To turn this page, too, while it waits for its printer:\nbin/kxclient move %u %s\n",
-                     job.id, shellWord(nameOfKey(server, job.pagesetup_key)).c_str());
     return true;
 }
 
@@ -465,6 +461,8 @@ public:
     {
         percent_ = std::min(percent_, ids_.empty() || job.pagesetup_key == pagesetup_key_ ? percentThatFits(job) : 0);
         pagesetup_key_ = job.pagesetup_key;
+        media_key_ = job.pagesetup ? job.pagesetup->media_key : job.media_key;
+        on_roll_ = !(job.media && job.media->cut_sheet_width > 0);
         ids_.push_back(job.id);
     }
     void tellHowTheyGoOn(SERVERCONNECTION& server) const
@@ -473,9 +471,13 @@ public:
         const std::string numbers = numbersToType(ids_);
         std::fflush(stdout);
         if (percent_ > 0) tellHowTheyFit(server, numbers);
+        const std::string media = shellWord(nameOfKey(server, media_key_));
+        std::fprintf(stderr, "With another %s in the printer, first tell its size:\n    bin/kxclient %s media %s%s\n",
+                     on_roll_ ? "roll" : "sheet", on_roll_ ? "set" : "settings", media.c_str(),
+                     on_roll_ ? " sheet_width=914mm" : "");
         std::fprintf(stderr,
-                     "To print what fits:\n    bin/kxclient release %s\n"
-                     "For another size or paper, or strips, make a page set-up (docs/printing.md), and then:\n"
+                     "Then, or to print what fits:\n    bin/kxclient release %s\n"
+                     "For another size, or strips, make a page set-up (docs/printing.md), and then:\n"
                      "    bin/kxclient move %s NAME\n",
                      numbers.c_str(), numbers.c_str());
     }
@@ -497,6 +499,8 @@ private:
     std::vector<unsigned> ids_;
     int percent_ = 100;
     KXKEY_ELEMENT pagesetup_key_;  // of all, unless `percent_` is 0
+    KXKEY_ELEMENT media_key_;      // of the last one
+    bool on_roll_ = false;
 };
 
 DBASEFILEINFO pagesetupFor(SERVERCONNECTION& server, const std::string& name)

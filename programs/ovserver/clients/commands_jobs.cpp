@@ -428,8 +428,10 @@ REPLY setJobStatus(REQUEST& request)
     }
     takeOffSheets(sheets);
     std::vector<unsigned> for_former_driver;
+    std::vector<JOB> waiting_for_media;
     for (const unsigned id : changing) {
         const JOB failed = hold ? nullptr : KXJobFindByJobIDReadonly(id);
+        if (failed && failed->status == JOBSTATUS_WAITING_MEDIA) waiting_for_media.push_back(failed);
         if (!failed || failed->status != JOBSTATUS_FAILED) continue;
         KXJOB renewed = *failed;
         renewSetups(renewed);
@@ -444,6 +446,7 @@ REPLY setJobStatus(REQUEST& request)
     }
     for (const auto& [id, why] : renderAgain(for_former_driver)) left[id] = why;
     for (const unsigned id : for_former_driver) changing.erase(id);
+    for (const unsigned id : renderForNewPaper(waiting_for_media)) changing.erase(id);  // it is judged anew
     // At once, or a printer that waits would begin with the first one that is released.
     KXJobsUpdate(changing, [&](KXJOB& job) {
         const bool is_cut_off = job.status == JOBSTATUS_WAITING_MEDIA;

@@ -51,7 +51,8 @@ bool renderedAlike(const KXJOB& a, const KXJOB& b)
 {
     if (a.driver_file_name != b.driver_file_name) return false;
     if (a.media.shared() == b.media.shared()) return true;
-    return a.media && b.media && a.media->driver_custom_data == b.media->driver_custom_data;
+    return a.media && b.media && a.media->driver_custom_data == b.media->driver_custom_data &&
+           a.media->sheet_width == b.media->sheet_width && a.media->sheet_height == b.media->sheet_height;
 }
 
 DRIVERPAGE::~DRIVERPAGE()

@@ -41,5 +41,5 @@ std::optional<PAGESETUP> renderedPagesetup(const KXJOB& job);
 KXEARLIERITEMS::ITEMS renderedSetups(const KXJOB& job);
 // The driver that it was rendered for. Null after logging.
 std::unique_ptr<PRINTERDRIVEROBJECT> renderedDriver(const KXJOB& job, PAGESETUP& pagesetup);
-// By the same driver with the same options: only such pages are printed together.
+// By the same driver, with the same options and for the same paper: only such pages are printed together.
 bool renderedAlike(const KXJOB& a, const KXJOB& b);

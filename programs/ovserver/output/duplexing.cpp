@@ -9,6 +9,7 @@
 #include "kxlib/store/store.h"
 #include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/output/driver_page.h"
+#include "programs/ovserver/output/render_again.h"
 #include "programs/ovserver/output/sheets.h"
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/previews/preview.h"
@@ -193,6 +194,7 @@ std::unique_ptr<JOINEDJOB> nextDuplexJob(int printer_id, const std::set<unsigned
             });
             if (pages.empty()) continue;
         }
+        if (!renderForNewPaper(pages).empty()) continue;  // or the first pages lie on other sheets than the last ones
         // What was rendered otherwise makes a job of its own.
         std::erase_if(pages, [first = pages.front()](const SOURCE& page) { return !renderedAlike(*first, *page); });
         const bool is_due = std::ranges::any_of(pages, [&](const SOURCE& page) { return due.contains(page->id); });

@@ -24,6 +24,7 @@
 #include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/driver_page.h"
 #include "programs/ovserver/output/exchanged_printer.h"
+#include "programs/ovserver/output/former_paper.h"
 #include "programs/ovserver/output/render_again.h"
 #include "programs/ovserver/output/status_monitor.h"
 #include "programs/ovserver/queues/failed_job.h"
@@ -337,6 +338,14 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
     }
 }
 
+// All that waits at once, so that the first page is printed while the others are rendered. False: that job stays.
+bool renderWaitingForNewPaper(int printer_id, unsigned next)
+{
+    std::vector<std::shared_ptr<const KXJOB>> waiting = KXJobGetPrintQueue(printer_id);
+    std::erase_if(waiting, [](const auto& job) { return job->status != JOBSTATUS_WAITING; });
+    return renderForNewPaper(waiting).contains(next);
+}
+
 }  // namespace
 
 void noteCopiesBeforeKill()
@@ -363,10 +372,16 @@ void KXOutputThread(int printer_id, const ABORTFLAG& abort)
             lookForPrinter(printer_id, *printer, tries);
             continue;
         }
+        const bool is_for_former_paper = isForFormerPaper(*next);
+        if (is_for_former_paper && renderWaitingForNewPaper(printer_id, next->id)) continue;
         ABORTFLAG abort_job = 0;
         if (const auto job = KXJobTake(*next, abort_job, printer_id)) {
             const KXSTEPLOG log(job->id);
             KXJOB copy = *job;
+            if (is_for_former_paper)
+                KXLOG(LOG_LEVEL_WARNING,
+                      "The paper has changed since job %s was rendered, and it can't be rendered anew",
+                      copy.name.c_str());
             if (!guarded([&] { printJob(printer_id, *printer, copy, log, tries, abort_job); })) failJob(copy, log);
             KXJobFinishFirst(copy);
         }

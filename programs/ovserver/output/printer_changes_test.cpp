@@ -169,6 +169,12 @@ protected:
         KXPutDBFileUsingKey<TYPE_PRINTER>(a.printer_key, printer);
         KXPutDBFileUsingKey<TYPE_MEDIASETUP>(a.media_key, media);
     }
+    void setRoll(double width)
+    {
+        MEDIASETUP media = *KXGetDBFileUsingKey(a.media_key);
+        media.sheet_width = width;
+        KXPutDBFileUsingKey<TYPE_MEDIASETUP>(a.media_key, media);
+    }
     void setResolution(int dpi)
     {
         KXPutDBFileUsingKey<TYPE_USERGUI>(KXGetDBFileUsingKey(a.media_key)->driver_options_key, resolution(dpi));
@@ -537,6 +543,28 @@ TEST_F(PrinterChanges, aPrinterWithAnotherDriverRefusesWhatItWouldMisread)
                                                                                       << unfinished();
         restoreSetups();
     }
+}
+
+TEST_F(PrinterChanges, pagesAreRenderedAnewForTheRollThatIsInNow)
+{
+    double width = 20;
+    for (const bool has_document : {true, false})
+        for (int step = RENDERING; step <= BEFORE_PRINTING; ++step) {
+            setRoll(++width);
+            bringTo(STEP(step));
+            setRoll(++width);
+            setResolution(200);
+            if (!has_document) std::filesystem::remove_all("spool");
+            letGo(STEP(step));
+            if (step == NESTING || step == ON_A_SHEET) {
+                EXPECT_TRUE(until([] { return !KXJobGetGenericQueue(QUEUE_NEST).empty(); }));
+                KXOutputForceNestingJob(printer_id, OUTPUT_WHAT_WAITS);
+            }
+            const char* const page = has_document ? "A 200 dpi, 60 x 40\n" : "A 200 dpi, 120 x 80\n";
+            EXPECT_EQ(printed(), "model_a: " + sides(STEP(step), page)) << steps[step] << '\n' << unfinished();
+            std::filesystem::create_directory("spool");
+            setResolution(100);
+        }
 }
 
 TEST_F(PrinterChanges, pagesArePrintedWithTheOptionsOfTheirRendering)

@@ -12,6 +12,7 @@
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/output/draxel.h"
+#include "programs/ovserver/output/former_paper.h"
 #include "shared/render/hosts/printer_driver.h"
 #include "shared/render/job/job_pagesetup.h"
 #include "shared/render/job/job_step.h"
@@ -183,6 +184,8 @@ KXJOBEDIT forgetRendering(const KXJOB& page, KXKEY_ELEMENT pagesetup, KXKEYTO<TY
     const bool sender_wants_both_sides =
         pool.isSet() && page.flags2 & ~KXGetJobFlags2ForPagesetup(page.pagesetup_key) & JOB2_DUPLEX;
     const bool is_moved_by_hand = pagesetup.isSet() && !pool.isSet() && page.status != JOBSTATUS_ACTIVE;
+    // Whoever has released it knew what the former paper cuts off.
+    const bool is_judged_anew = pagesetup.isSet() || (page.flags2 & JOB2_CUT_OFF && isForFormerPaper(page));
     return [=](KXJOB& job) {
         if (is_moved_by_hand) job.kept_pagesetup.reset();
         if (pagesetup.isSet()) {
@@ -196,10 +199,10 @@ KXJOBEDIT forgetRendering(const KXJOB& page, KXKEY_ELEMENT pagesetup, KXKEYTO<TY
                 job.flags &= ~unsigned(JOB_NEST);
             }
             job.flags = (job.flags & ~former_flags) | flags;
-            job.flags2 &= ~unsigned(JOB2_CUT_OFF);
             if (!sender_wants_both_sides) job.flags2 &= ~unsigned(JOB2_DUPLEX);
             job.flags2 |= flags2;
         }
+        if (is_judged_anew) job.flags2 &= ~unsigned(JOB2_CUT_OFF);
         job.pagesetup.reset();
         job.media.reset();
         job.printer_id = 0;
@@ -400,6 +403,18 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
     const auto next = [&](const KXJOB& page) { return stepFor(page, pagesetup, pool); };
     for (const auto& [job, why] : goOn(jobs, next, frames, together)) staying[job->id] = why;
     return staying;
+}
+
+std::set<unsigned> renderForNewPaper(const std::vector<JOB>& jobs)
+{
+    std::set<unsigned> changed;
+    for (const JOB& job : jobs)
+        if (isForFormerPaper(*job)) changed.insert(job->id);
+    for (const auto& [id, why] : renderAgain({changed.begin(), changed.end()})) changed.erase(id);
+    for (const JOB& job : jobs)
+        if (changed.contains(job->id))
+            KXLOG(LOG_LEVEL_JOB, "Job %s is rendered anew: its paper has changed", job->name.c_str());
+    return changed;
 }
 
 void takeOffSheets(const JOBPLACES& pages)

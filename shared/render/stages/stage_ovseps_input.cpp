@@ -25,16 +25,17 @@
 namespace {
 
 // Bleed with crop marks and a slightly larger paper are cut off on purpose, and so is what somebody has placed there.
-// What loses more would mostly spoil paper.
+// What loses more would mostly spoil paper, and so does whatever is too wide for its roll: a panel costs more than a
+// release.
 bool isSpoilt(const DISPLAYLIST& list, const DISPLAYITEM& page)
 {
     constexpr double on_purpose = 40 / 25.4;  // both edges
     const CUTSHEET& sheet = list.sheet;
-    const double lost = std::max({sheet.roll_width > 0 ? page.width / list.x_resolution - sheet.roll_width : 0,
-                                  sheet.across.lost(page.x, page.width, list.x_resolution),
-                                  sheet.down.lost(page.y, page.height, list.y_resolution)});
-    const bool is_on_roll = sheet.roll_width > 0;  // where image_y is but a gap between prints
-    return lost > on_purpose && page.pagesetup.image_x == 0 && (is_on_roll || page.pagesetup.image_y == 0);
+    if (page.pagesetup.image_x != 0) return false;
+    if (sheet.roll_width > 0) return sheet.isTooWideForRoll(page.width / list.x_resolution);
+    const double lost = std::max(sheet.across.lost(page.x, page.width, list.x_resolution),
+                                 sheet.down.lost(page.y, page.height, list.y_resolution));
+    return lost > on_purpose && page.pagesetup.image_y == 0;  // on a roll that is but a gap between prints
 }
 
 // A page that would be spoilt gets a reason to wait, unless somebody has released it.
@@ -59,11 +60,11 @@ void warnOfSheet(const DISPLAYLIST& list, KXJOB& job)
               : list.sheet.roll_width > 0              ? ", or print it in strips"
                                                        : ", choose a larger sheet, or print it in strips");
         if (is_logo || job.flags2 & JOB2_CUT_OFF || !isSpoilt(list, item)) continue;
-        char reason[200];
+        char reason[250];
         std::snprintf(reason, sizeof reason,
-                      "only %ld x %ld of %ld x %ld mm fit on the %s: release it to print it so, or move it to another "
-                      "page set-up",
-                      mm(printed.width), mm(printed.height), mm(whole.width), mm(whole.height), paper);
+                      "only %ld x %ld of %ld x %ld mm fit on the %s: release it to print it so, or once its media "
+                      "set-up names another %s, or move it to another page set-up",
+                      mm(printed.width), mm(printed.height), mm(whole.width), mm(whole.height), paper, paper);
         job.waits_for = reason;
     }
     const DISPLAYITEM& page = list.items.front();

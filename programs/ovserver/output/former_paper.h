@@ -1,0 +1,8 @@
+#pragma once
+
+#include "kxlib/items/job.h"
+
+// The job was rendered for a sheet, roll or kind of paper that its media set-up no longer has. What else has changed
+// there doesn't count: it is for the next document. Nor does anything once the job's set-ups belong to another printer
+// or are gone, nor for data that came ready.
+bool isForFormerPaper(const KXJOB& job);
