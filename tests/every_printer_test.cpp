@@ -30,6 +30,8 @@ TEST(EveryPrinter, printsWithTheStandIns)
         EXPECT_TRUE(out.printed && !out.files.empty()) << driver << '\n' << out.messages;
         for (const std::string& file : out.files) EXPECT_GT(file.size(), 1000u) << driver;
     }
+    const std::string log = contentOf(server.root / "ovserver.log");
+    EXPECT_EQ(log.find("its paper has changed"), std::string::npos) << "it would be rendered anew for ever";
 }
 
 TEST(EveryPrinter, printsAsItIsOrNamesWhatIsMissing)

@@ -274,7 +274,7 @@ TEST_F(Paper, aRollTurnsWhatItWouldCutOff)
         {"0", "x_scale=1 y_scale=1", 180, 60, false},
         {"100mm", "", 180, 60, true},
         {"100mm", "", 108, 60, false},
-        {"100mm", "", 180, 120, false, "reaches beyond the roll: of 180 x 120 mm only 100 x 120 mm fit"},
+        {"100mm", "", 112, 120, false, "reaches beyond the roll: of 112 x 120 mm only 100 x 120 mm fit"},
         {"100mm", "rotation=0 image_y=5mm", 180, 60, false, "Make it smaller, or turn it"},
         {"100mm", "rotation=sheet jobticket_key=Rows", 180, 60, false, "Make it smaller\n"},
     };
@@ -301,6 +301,52 @@ TEST_F(Paper, aRollTurnsWhatItWouldCutOff)
         const auto pixels = [](double length) { return MillimetresToInches(length - 11) * 360; };
         EXPECT_NEAR(frame.right - frame.left, pixels(c.turned ? c.height : c.width) * c.across, 2);
         EXPECT_NEAR(frame.bottom - frame.top, pixels(c.turned ? c.width : c.height) * c.along, 2);
+    }
+}
+
+// The printer is off, and somebody puts in another paper. What is ready, or waits since it doesn't fit, is for that
+// one.
+TEST_F(Paper, whatWaitsIsPrintedForThePaperThatIsInThen)
+{
+    const struct {
+        const char *driver, *command, *before, *after;
+        PRINTEDPAGES (*read)(const std::string& file);
+        double dpi, width, height;
+        bool fits;  // in the end
+    } cases[] = {
+        {"drv-epson-wf-r8590", "settings", "'Sheet size=A4'", "'Sheet size=A3'", readEscprPages, 300, 297, 420, true},
+        {"vez-adevi-va-r9000", "set", "sheet_width=100mm", "sheet_width=200mm", readEscp2Pages, 360, 180, 120, true},
+        {"vez-adevi-va-r9000", "set", "sheet_width=200mm", "sheet_width=100mm", readEscp2Pages, 360, 180, 120, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.driver << ", " << c.after);
+        const ADDEDPRINTER printer(server, c.driver, {.resolution = std::to_string(int(c.dpi))});
+        const std::string put_in = std::string(c.command) + " media " + printer.name + ' ';
+        server.client(put_in + c.before);
+        server.client("switch " + printer.name + " off");
+        std::ofstream(server.root / "page.ps") << framed(c.width, c.height, 5);
+        server.client("print --no-wait --to " + printer.name + " '" + (server.root / "page.ps").string() + "'");
+        const auto status = [&] {
+            const std::vector<KXJOB> jobs = jobsIn(server, QUEUE_PRINT);
+            return jobs.size() == 1 ? jobs[0].status : JOBSTATUS_ACTIVE;
+        };
+        ASSERT_TRUE(waitUntil([&] { return status() == (c.fits ? JOBSTATUS_WAITING_MEDIA : JOBSTATUS_WAITING); }))
+            << server.client("jobs");
+        server.client(put_in + c.after);
+        if (c.fits) server.client("release print");
+        server.client("switch " + printer.name + " on");
+        if (!c.fits) {
+            EXPECT_TRUE(waitUntil([&] { return status() == JOBSTATUS_WAITING_MEDIA; })) << server.client("jobs");
+            server.client("release print");
+        }
+        const std::filesystem::path prints = server.root / "prints";
+        ASSERT_TRUE(waitUntil([&] {
+            return jobsIn(server, QUEUE_PRINT).empty() && !std::filesystem::is_empty(prints);
+        })) << server.client("jobs");
+        for (const auto& entry : std::filesystem::directory_iterator(prints)) {
+            const INKFRAME frame = frameOn(c.read(contentOf(entry)).at(0));
+            EXPECT_NEAR(frame.right - frame.left, MillimetresToInches(c.width - 11) * c.dpi, 2);
+            std::filesystem::remove(entry);
+        }
     }
 }
 

@@ -556,10 +556,12 @@ TEST_F(PrinterChanges, pagesAreRenderedAnewForTheRollThatIsInNow)
             setResolution(200);
             if (!has_document) std::filesystem::remove_all("spool");
             letGo(STEP(step));
-            if (step == NESTING || step == ON_A_SHEET) {
-                EXPECT_TRUE(until([] { return !KXJobGetGenericQueue(QUEUE_NEST).empty(); }));
+            until([&] {  // a nested page comes back to its queue
                 KXOutputForceNestingJob(printer_id, OUTPUT_WHAT_WAITS);
-            }
+                std::error_code none;
+                return std::filesystem::directory_iterator("prints/model_a", none) !=
+                       std::filesystem::directory_iterator();
+            });
             const char* const page = has_document ? "A 200 dpi, 60 x 40\n" : "A 200 dpi, 120 x 80\n";
             EXPECT_EQ(printed(), "model_a: " + sides(STEP(step), page)) << steps[step] << '\n' << unfinished();
             std::filesystem::create_directory("spool");
