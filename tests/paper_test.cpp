@@ -332,11 +332,12 @@ TEST_F(Paper, whatWaitsIsPrintedForThePaperThatIsInThen)
         ASSERT_TRUE(waitUntil([&] { return status() == (c.fits ? JOBSTATUS_WAITING_MEDIA : JOBSTATUS_WAITING); }))
             << server.client("jobs");
         server.client(put_in + c.after);
-        if (c.fits) server.client("release print");
+        const auto release = [&] { server.client("release " + std::to_string(jobsIn(server, QUEUE_PRINT).at(0).id)); };
+        if (c.fits) release();
         server.client("switch " + printer.name + " on");
         if (!c.fits) {
             EXPECT_TRUE(waitUntil([&] { return status() == JOBSTATUS_WAITING_MEDIA; })) << server.client("jobs");
-            server.client("release print");
+            release();
         }
         const std::filesystem::path prints = server.root / "prints";
         ASSERT_TRUE(waitUntil([&] {

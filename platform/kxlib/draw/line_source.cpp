@@ -60,7 +60,8 @@ bool isAlmostBlank(const SCANLINEBUF& line)
     constexpr int paler = 20;  // of 255
     if (line.bits != 8) return scanlinebufIsBlank(line);
     const std::span samples(line.pixels, line.bytes_per_plane_line() * scanlinebufColours(line));
-    return std::ranges::all_of(samples, [fill = int(line.fill)](int sample) { return std::abs(sample - fill) < paler; });
+    return std::ranges::all_of(samples,
+                               [fill = int(line.fill)](int sample) { return std::abs(sample - fill) < paler; });
 }
 
 class WATCH final : public LINESOURCE {
@@ -98,8 +99,7 @@ private:
         SCRATCH scratch;
         SCANLINEBUF line = format;
         line.pixels = scratch.bytes(line.bytes_per_line());
-        for (; first < end && !loses_ink_ && from_->read(line, first) == 0; ++first)
-            loses_ink_ = !isAlmostBlank(line);
+        for (; first < end && !loses_ink_ && from_->read(line, first) == 0; ++first) loses_ink_ = !isAlmostBlank(line);
     }
 
     LINESOURCEPTR from_;
