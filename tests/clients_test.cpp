@@ -894,7 +894,7 @@ TEST(CommandLine, tellsOnATerminalWhatElseCanBeDoneWithAJob)
     server.client("addprinter Office drv-epson-wf-c869r.so");
     std::ofstream(server.root / "slides.pdf") << document({"0 0 960 540 re f"}, 960, 540);
     const std::string slides = type("bin/kxclient print --to Office slides.pdf");
-    const std::size_t whole = slides.find("bin/kxclient copy"), other = slides.find("With another sheet");
+    const std::size_t whole = slides.find("bin/kxclient copy"), other = slides.find("To print what fits");
     ASSERT_LT(whole, other) << slides;
     std::string commands = slides.substr(whole, other - whole);
     std::erase(commands, '\r');

@@ -731,6 +731,8 @@ TEST_F(SheetServer, aTemplateThatCutsInkOffSaysSoOnceForEachSheet)
         const std::vector<KXJOB> sheets = jobsIn(server, QUEUE_PRINT);
         ASSERT_EQ(sheets.size(), 1u);
         ASSERT_EQ(sheets[0].log.size(), c.warning ? 1u : 0u) << c.what;
+        const bool is_far_too_large = c.frames.find("x_scale") != std::string::npos;
+        EXPECT_EQ(sheets[0].status, is_far_too_large ? JOBSTATUS_WAITING_MEDIA : JOBSTATUS_WAITING) << c.what;
         const std::string said = c.warning ? sheets[0].log[0].text : "";
         EXPECT_NE(said.find(c.warning ? c.warning : ""), std::string::npos) << c.what << ": " << said;
         server.client("cancel print");

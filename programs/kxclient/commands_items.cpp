@@ -379,9 +379,12 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
             std::printf("%s is now %s\n", after[i].name.c_str(), after[i].value.c_str());
     tellWhatFieldsMean(info, fieldsOf(contentOf(server, info)), assignments);
     tellOfOtherMedia(server, info);
-    const auto isWidth = [](const std::string& assignment) { return assignment.starts_with("sheet_width="); };
-    if (info.storage_class == TYPE_MEDIASETUP && std::ranges::any_of(assignments, isWidth))
-        tellOfWiderPapers(server, info);
+    const auto assigns = [&](const char* field) {
+        return std::ranges::any_of(assignments, [&](const std::string& each) { return each.starts_with(field); });
+    };
+    if (info.storage_class == TYPE_MEDIASETUP && assigns("sheet_width=")) tellOfWiderPapers(server, info);
+    if (info.storage_class == TYPE_MEDIASETUP && assigns("x_resolution=")) tellWhatIsPrintedSo(server, info);
+    if (info.storage_class == TYPE_PAGESETUP && assigns("media_key=")) tellOfPrinterWithPaper(server, info);
     if (info.storage_class == TYPE_PAGESETUP && !whatCloses(before).empty() && whatCloses(after).empty())
         tellOfOpenPagesetups(server, itemOf<TYPE_PAGESETUP>(server, info.id).printer_key);
     if (is_for_next_job) tellOfEarlierJobs(server, info);

@@ -463,6 +463,8 @@ public:
         pagesetup_key_ = job.pagesetup_key;
         media_key_ = job.pagesetup ? job.pagesetup->media_key : job.media_key;
         on_roll_ = !(job.media && job.media->cut_sheet_width > 0);
+        const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
+        by_frame_ = by_frame_ || (page && page->flags & PAGEFLAG_CUT_BY_FRAME);
         ids_.push_back(job.id);
     }
     void tellHowTheyGoOn(SERVERCONNECTION& server) const
@@ -471,14 +473,21 @@ public:
         const std::string numbers = numbersToType(ids_);
         std::fflush(stdout);
         if (percent_ > 0) tellHowTheyFit(server, numbers);
-        const std::string media = shellWord(nameOfKey(server, media_key_));
-        std::fprintf(stderr, "With another %s in the printer, first tell its size:\n    bin/kxclient %s media %s%s\n",
-                     on_roll_ ? "roll" : "sheet", on_roll_ ? "set" : "settings", media.c_str(),
-                     on_roll_ ? " sheet_width=914mm" : "");
+        if (by_frame_) {
+            std::fprintf(stderr, "To print what its template shows:\n    bin/kxclient release %s\n", numbers.c_str());
+            return;
+        }
+        // There is one roll in a printer, but sheets of all sizes.
+        if (on_roll_)
+            std::fprintf(stderr,
+                         "With another roll in the printer, first tell its width:\n"
+                         "    bin/kxclient set media %s sheet_width=914mm\nThen, or to",
+                         shellWord(nameOfKey(server, media_key_)).c_str());
+        else std::fputs("To", stderr);
         std::fprintf(stderr,
-                     "Then, or to print what fits:\n    bin/kxclient release %s\n"
-                     "For another size, or strips, make a page set-up (docs/printing.md), and then:\n"
-                     "    bin/kxclient move %s NAME\n",
+                     " print what fits:\n    bin/kxclient release %s\n"
+                     "For another size, strips, or other sheets (\"A3 and envelopes\" in docs/network.md), make a page "
+                     "set-up, and then:\n    bin/kxclient move %s NAME\n",
                      numbers.c_str(), numbers.c_str());
     }
 
@@ -500,7 +509,7 @@ private:
     int percent_ = 100;
     KXKEY_ELEMENT pagesetup_key_;  // of all, unless `percent_` is 0
     KXKEY_ELEMENT media_key_;      // of the last one
-    bool on_roll_ = false;
+    bool on_roll_ = false, by_frame_ = false;
 };
 
 DBASEFILEINFO pagesetupFor(SERVERCONNECTION& server, const std::string& name)

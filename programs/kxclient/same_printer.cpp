@@ -89,3 +89,33 @@ void tellOfOpenPagesetups(SERVERCONNECTION& server, KXKEY_ELEMENT printer, const
     tell("Others still print on this printer by page set-ups that are open. To close them",
          commandsFor(names, changes));
 }
+
+void tellWhatIsPrintedSo(SERVERCONNECTION& server, const DBASEFILEINFO& media)
+{
+    if (!::isatty(STDERR_FILENO)) return;
+    std::vector<std::string> names;
+    for (const auto& [info, pagesetup] : allOf<TYPE_PAGESETUP>(server))
+        if (pagesetup.media_key == media.key) names.push_back(plain(info.name));
+    if (names.empty()) return;
+    tell("All that comes to " + joined(names, " or ") +
+             " is printed so now. For some documents only, change it back, and change a copy that you print with "
+             "--media NAME",
+         "bin/kxclient copy media " + shellWord(media.name) + " NAME");
+}
+
+void tellOfPrinterWithPaper(SERVERCONNECTION& server, const DBASEFILEINFO& pagesetup)
+{
+    if (!::isatty(STDERR_FILENO)) return;
+    const PAGESETUP changed = itemOf<TYPE_PAGESETUP>(server, pagesetup.id);
+    KXKEY_ELEMENT other;
+    for (const auto& [info, its] : allOf<TYPE_PAGESETUP>(server)) {
+        if (info.id == pagesetup.id || its.media_key != changed.media_key) continue;
+        if (its.printer_key == changed.printer_key) return;
+        other = its.printer_key;
+    }
+    if (!changed.media_key.isSet() || !other.isSet()) return;
+    tell("It still prints on " + plain(nameOfKey(server, changed.printer_key)) + ". For the printer " +
+             plain(nameOfKey(server, other)) + ", which has this paper",
+         "bin/kxclient set pagesetup " + shellWord(pagesetup.name) +
+             " printer_key=" + shellWord(nameOfKey(server, other)));
+}

@@ -10,3 +10,9 @@ void tellOfWiderPapers(SERVERCONNECTION& server, const DBASEFILEINFO& media);
 // After one of the printer's page set-ups was closed, or the printer itself by `mask`: the page set-ups by which others
 // still print there. With a mask they get it, too.
 void tellOfOpenPagesetups(SERVERCONNECTION& server, KXKEY_ELEMENT printer, const std::string& mask = {});
+
+// After a change of how a paper is printed: what all comes out so, if page set-ups name that paper.
+void tellWhatIsPrintedSo(SERVERCONNECTION& server, const DBASEFILEINFO& media);
+
+// After a page set-up got another paper: that belongs to another printer, which it doesn't print on.
+void tellOfPrinterWithPaper(SERVERCONNECTION& server, const DBASEFILEINFO& pagesetup);

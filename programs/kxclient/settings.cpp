@@ -9,6 +9,7 @@
 #include "kxlib/plugins/plugin_info.h"
 #include "kxlib/usergui/papers.h"
 #include "kxlib/usergui/texts.h"
+#include "programs/kxclient/same_printer.h"
 #include "programs/kxclient/switches.h"
 
 #include <algorithm>
@@ -246,6 +247,7 @@ int settings(SERVERCONNECTION& server, ARGUMENTS arguments)
         const int result = changeSettings(server, commands, info, {arguments.begin() + 2, arguments.end()});
         tellOfBlackInk(server, info, arguments);
         tellOfOtherMedia(server, info);
+        if (storage_class == TYPE_MEDIASETUP) tellWhatIsPrintedSo(server, info);
         return result;
     }
 

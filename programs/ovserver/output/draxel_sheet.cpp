@@ -63,9 +63,10 @@ struct STRETCH {
         on_page = (page - count) / 2;
         frame_end = start + size;
         cuts_off = page - count > (usual_bleed + 1 / 72.) * resolution;  // many sizes are rounded to a point
+        cuts_off_much = page - count > 40 / 25.4 * resolution;
     }
     unsigned on_sheet, on_page, count, covered, frame_end;  // pixels
-    bool cuts_off;
+    bool cuts_off, cuts_off_much;
 };
 
 // A frame with its page. The page's file is open only while the sheet's lines cross it.
@@ -112,6 +113,8 @@ public:
         is_negative_film_ = is_negative_film;
     }
     bool losesInk() const { return loses_ink_; }
+    // A page of another shape fills its frame on purpose, and loses only one pair of sides.
+    bool isFarTooLarge() const { return across.cuts_off_much && down.cuts_off_much; }
 
     bool shows(const RIPJOBPAGE& page) const { return &page_ == &page; }
 
@@ -257,6 +260,7 @@ private:
     {
         const auto cut = std::ranges::find_if(placed_, &PLACEDPAGE::losesInk);
         if (cut == placed_.end()) return;
+        if (cut->isFarTooLarge()) job.output_pages[0].flags |= PAGEFLAG_CUT_BY_FRAME;
         const int id = KXDBFindIdFromKey(sources[0]->jobticket->draxel_template_key, TYPE_DRAXELFRAME);
         const std::string text =
             "The template " + nameOfItem(id) + " cuts off the page of job " + job.name + ": " + cut->describeLoss();

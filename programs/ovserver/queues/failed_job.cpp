@@ -33,7 +33,7 @@ void tellIfItWaitsForMedia(unsigned job_id)
     static std::mutex mutex;
     static std::set<unsigned> told;
     const std::lock_guard lock(mutex);
-    std::erase_if(told, [&](unsigned id) { return !waiting(id); });
+    std::erase_if(told, [&](unsigned id) { return id == job_id || !waiting(id); });
     const auto was_told = [&](const auto& other) {
         return other->document == job->document && other->status == JOBSTATUS_WAITING_MEDIA &&
                (other->id < job_id || told.contains(other->id));

@@ -43,6 +43,10 @@ void warnOfSheet(const DISPLAYLIST& list, KXJOB& job)
 {
     const SHEETEXTENT &across = list.sheet.across, &down = list.sheet.down;
     const double x_dpi = list.x_resolution, y_dpi = list.y_resolution;
+    const RIPJOBPAGE* const imaged = imagedPageOf(job);
+    if (imaged && imaged->flags & PAGEFLAG_CUT_BY_FRAME && !(job.flags2 & JOB2_CUT_OFF))
+        job.waits_for = "its template shows only the middle of the page: release it to print it so, or cancel it, and "
+                        "print its file once more with other frames";
     const auto mm = [](double inches) { return std::lround(InchesToMillimetres(inches)); };
     for (const DISPLAYITEM& item : list.items) {
         if (!KXDisplayListIsCutOff(list, item)) continue;
@@ -61,10 +65,12 @@ void warnOfSheet(const DISPLAYLIST& list, KXJOB& job)
                                                        : ", choose a larger sheet, or print it in strips");
         if (is_logo || job.flags2 & JOB2_CUT_OFF || !isSpoilt(list, item)) continue;
         char reason[250];
-        std::snprintf(reason, sizeof reason,
-                      "only %ld x %ld of %ld x %ld mm fit on the %s: release it to print it so, or once its media "
-                      "set-up names another %s, or move it to another page set-up",
-                      mm(printed.width), mm(printed.height), mm(whole.width), mm(whole.height), paper, paper);
+        std::snprintf(
+            reason, sizeof reason,
+            "only %ld x %ld of %ld x %ld mm fit on the %s: release it to print it so%s, or move it to another "
+            "page set-up",
+            mm(printed.width), mm(printed.height), mm(whole.width), mm(whole.height), paper,
+            list.sheet.roll_width > 0 ? ", or once its media set-up names a wider roll" : "");
         job.waits_for = reason;
     }
     const DISPLAYITEM& page = list.items.front();
