@@ -824,7 +824,7 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
                     " && break; sleep 0.2; done; sleep 2; kill $!");
     };
     EXPECT_THAT(beginOf("wide.ps"),
-                testing::AllOf(HasSubstr("wide.ps gets 1411 mm wide"), HasSubstr("bin/kxclient set media"),
+                testing::AllOf(HasSubstr("wide.ps gets 1411 mm wide"), HasSubstr("also this one while it waits"),
                                HasSubstr("wide.ps: The document's colour CutContour")))
         << "while it can still be cancelled";
     server.client("set media 'Glossy paper, 720 dpi' sheet_width=610mm");

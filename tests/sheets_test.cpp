@@ -790,7 +790,8 @@ TEST_F(SheetServer, aMovedPageIsPrintedAsIfItHadComeThere)
     print("book.ps", {"CM", "MM"}, "--to Duplex");
     const TEXTS both_sides = prints(1);
     print("book.ps", {"CM", "MM"}, "--to Spare");
-    ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_PRINT).size() == 2; }));
+    ASSERT_TRUE(  // while the end of the document is looked for, it can't be moved
+        waitUntil([&] { return jobsIn(server, QUEUE_PRINT).size() == 2 && jobsIn(server, QUEUE_IMAGE).empty(); }));
     server.client("move --document " + std::to_string(jobsIn(server, QUEUE_PRINT)[1].id) + " Duplex");
     EXPECT_EQ(prints(1), both_sides) << "they go together";
     waitAtSpare();

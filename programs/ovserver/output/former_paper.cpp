@@ -12,7 +12,7 @@
 
 namespace {
 
-// Then the driver needn't be asked, which would take longer than a small page takes to print.
+// Mostly nothing has changed, and the driver needn't be asked.
 bool isAsStored(const MEDIASETUP& rendered, const MEDIASETUP& stored)
 {
     const auto options = KXPeekDBFile<TYPE_USERGUI>(KXDBFindIdFromKey(stored.driver_options_key, TYPE_USERGUI));
