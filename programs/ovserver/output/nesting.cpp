@@ -10,6 +10,7 @@
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/output/driver_page.h"
+#include "programs/ovserver/output/render_again.h"
 #include "programs/ovserver/output/sheets.h"
 #include "programs/ovserver/security.h"
 #include "shared/render/previews/preview.h"
@@ -247,6 +248,9 @@ std::unique_ptr<JOINEDJOB> nextSheet(int printer_id, const std::set<unsigned>& d
     std::erase_if(waiting, [&](const auto& job) {
         return job->draxel_frame || (isEarly(job) && !lack_room && !late.contains(job->document));
     });
+    // Here, since pages that a sheet for the former paper sends back would wait for others as long once more.
+    const std::set<unsigned> changed = renderForNewPaper(waiting);
+    std::erase_if(waiting, [&](const auto& job) { return changed.contains(job->id); });
     std::ranges::stable_sort(waiting, {}, [](const auto& job) { return std::pair(job->document, job->document_page); });
     while (!waiting.empty()) {
         const auto first = waiting.front();
