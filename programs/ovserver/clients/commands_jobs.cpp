@@ -20,6 +20,7 @@
 #include "programs/ovserver/output/chart_print.h"
 #include "programs/ovserver/output/copies.h"
 #include "programs/ovserver/output/draxel.h"
+#include "programs/ovserver/output/former_paper.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/output.h"
 #include "programs/ovserver/output/render_again.h"
@@ -431,7 +432,8 @@ REPLY setJobStatus(REQUEST& request)
     std::vector<JOB> waiting_for_media;
     for (const unsigned id : changing) {
         const JOB failed = hold ? nullptr : KXJobFindByJobIDReadonly(id);
-        if (failed && failed->status == JOBSTATUS_WAITING_MEDIA) waiting_for_media.push_back(failed);
+        if (failed && failed->status == JOBSTATUS_WAITING_MEDIA && isForFormerSize(*failed))
+            waiting_for_media.push_back(failed);
         if (!failed || failed->status != JOBSTATUS_FAILED) continue;
         KXJOB renewed = *failed;
         renewSetups(renewed);

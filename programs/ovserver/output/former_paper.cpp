@@ -34,29 +34,35 @@ bool isOtherKind(const USERGUIGADGET* rendered, const USERGUIGADGET* now)
     return !before.name.empty() && !after.name.empty() && before.name != after.name && !was_renamed;
 }
 
-}  // namespace
+enum CHANGE { UNCHANGED, OTHER_KIND, OTHER_SIZE };
 
-bool isForFormerPaper(const KXJOB& job)
+CHANGE changeSince(const KXJOB& job)
 {
     const bool was_rendered = job.media && job.pagesetup && job.pagesetup->options3 & OPTION3_MEDIA_MERGED;
     const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(KXDBFindIdFromKey(job.pagesetup_key, TYPE_PAGESETUP));
     if (!was_rendered || !pagesetup || KXDBFindIdFromKey(pagesetup->printer_key, TYPE_PRINTER) != job.printer_id)
-        return false;
+        return UNCHANGED;
     const auto key = job.media_key.isSet() ? job.media_key : pagesetup->media_key;
     const auto stored = KXPeekDBFile<TYPE_MEDIASETUP>(KXDBFindIdFromKey(key, TYPE_MEDIASETUP));
     const bool is_for_driver = stored && stored->driver_file_name == job.media->driver_file_name;
-    if (!is_for_driver || isAsStored(*job.media, *stored)) return false;
+    if (!is_for_driver || isAsStored(*job.media, *stored)) return UNCHANGED;
 
     KXJOB now{.queue = QUEUE_RENDER, .media_key = job.media_key};
     const KXLOGFILTER quiet([](const LOGMESSAGE&) { return false; });  // rendering says what is wrong
     attachPagesetupAndMediaToKXJOB(now, *pagesetup);
-    if (!now.media) return false;
-    if (sizesOf(*job.media) != sizesOf(*now.media)) return true;
+    if (!now.media) return UNCHANGED;
+    if (sizesOf(*job.media) != sizesOf(*now.media)) return OTHER_SIZE;
     const OUTPUTDRIVERINFO* const driver = kxdrivers.find(job.driver_file_name);
     if (!driver || driver->paper_option < 0 || !job.media->driver_custom_data || !now.media->driver_custom_data)
-        return false;
+        return UNCHANGED;
     const auto paperIn = [id = unsigned(driver->paper_option)](const USERGUI& options) {
         return KXUserGuiFindGadget(id, &options);
     };
-    return isOtherKind(paperIn(*job.media->driver_custom_data), paperIn(*now.media->driver_custom_data));
+    return isOtherKind(paperIn(*job.media->driver_custom_data), paperIn(*now.media->driver_custom_data)) ? OTHER_KIND
+                                                                                                         : UNCHANGED;
 }
+
+}  // namespace
+
+bool isForFormerPaper(const KXJOB& job) { return changeSince(job) != UNCHANGED; }
+bool isForFormerSize(const KXJOB& job) { return changeSince(job) == OTHER_SIZE; }

@@ -6,3 +6,5 @@
 // there doesn't count: it is for the next document. Nor does anything once the job's set-ups belong to another printer
 // or are gone, nor for data that came ready.
 bool isForFormerPaper(const KXJOB& job);
+// Another kind of paper doesn't count: as much of the page fits on it.
+bool isForFormerSize(const KXJOB& job);

@@ -185,7 +185,7 @@ KXJOBEDIT forgetRendering(const KXJOB& page, KXKEY_ELEMENT pagesetup, KXKEYTO<TY
         pool.isSet() && page.flags2 & ~KXGetJobFlags2ForPagesetup(page.pagesetup_key) & JOB2_DUPLEX;
     const bool is_moved_by_hand = pagesetup.isSet() && !pool.isSet() && page.status != JOBSTATUS_ACTIVE;
     // Whoever has released it knew what the former paper cuts off.
-    const bool is_judged_anew = pagesetup.isSet() || (page.flags2 & JOB2_CUT_OFF && isForFormerPaper(page));
+    const bool is_judged_anew = pagesetup.isSet() || (page.flags2 & JOB2_CUT_OFF && isForFormerSize(page));
     return [=](KXJOB& job) {
         if (is_moved_by_hand) job.kept_pagesetup.reset();
         if (pagesetup.isSet()) {
