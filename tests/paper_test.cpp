@@ -286,7 +286,7 @@ TEST_F(Paper, aRollTurnsWhatItWouldCutOff)
         EXPECT_EQ(out.printed, c.said.empty()) << out.messages;
         if (!out.printed) {
             ASSERT_TRUE(out.files.empty()) << out.messages;
-            EXPECT_NE(server.client("release print").find("don't fit"), std::string::npos);  // nobody has chosen it
+            EXPECT_NE(server.client("release print").find("fit on the"), std::string::npos);  // nobody has chosen it
             server.client("release " + std::to_string(jobsIn(server, QUEUE_PRINT).at(0).id));
             ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_PRINT).empty(); })) << server.client("jobs");
             const std::string ending =

@@ -383,7 +383,8 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
         return std::ranges::any_of(assignments, [&](const std::string& each) { return each.starts_with(field); });
     };
     if (info.storage_class == TYPE_MEDIASETUP && assigns("sheet_width=")) tellOfWiderPapers(server, info);
-    if (info.storage_class == TYPE_MEDIASETUP && assigns("x_resolution=")) tellWhatIsPrintedSo(server, info);
+    if (info.storage_class == TYPE_MEDIASETUP && !assigns("sheet_") && !assigns("supply_"))
+        tellWhatIsPrintedSo(server, info);
     if (info.storage_class == TYPE_PAGESETUP && assigns("media_key=")) tellOfPrinterWithPaper(server, info);
     if (info.storage_class == TYPE_PAGESETUP && !whatCloses(before).empty() && whatCloses(after).empty())
         tellOfOpenPagesetups(server, itemOf<TYPE_PAGESETUP>(server, info.id).printer_key);

@@ -248,8 +248,9 @@ void letOnlyCopiesBeKept(SERVERCONNECTION& server, const JOBIDLIST& jobs, bool w
                       plain(wholePathOf(receivedFile(last[0]).path)));
 }
 
-// Whoever empties a queue may think of one printer.
-void letOtherPrintersGoOn(SERVERCONNECTION& server, const JOBIDLIST& jobs)
+// Whoever names a queue may think of one printer. `command` is what he does, and what it takes behind the printer.
+void letOtherPrintersGoOn(SERVERCONNECTION& server, const JOBIDLIST& jobs, const char* command,
+                          const std::string& target = "")
 {
     if (!isOnTerminal()) return;
     std::set<int> with_jobs;
@@ -260,7 +261,8 @@ void letOtherPrintersGoOn(SERVERCONNECTION& server, const JOBIDLIST& jobs)
     if (printers.size() < 2) return;
     std::string names = plain(printers[0].name);
     for (std::size_t i = 1; i < printers.size(); ++i) names += " and " + plain(printers[i].name);
-    letThinkAgain("This ends jobs of " + names + "; `bin/kxclient cancel --from NAME` ends those of one printer");
+    letThinkAgain("These are jobs of " + names + "; `bin/kxclient " + command + " --from NAME" + target +
+                  "` takes those of one printer");
 }
 
 // The server keeps the only copy of what nobody has printed.
@@ -384,26 +386,12 @@ int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     return result;
 }
 
-// Whoever lets a whole queue go hasn't decided about each page that doesn't fit on its paper.
-void leavePagesThatDontFit(SERVERCONNECTION& server, JOBIDLIST& jobs)
-{
-    std::vector<unsigned> left;
-    std::erase_if(jobs.ids, [&](unsigned id) {
-        const std::optional<KXJOB> job = getJob(server, id);
-        if (!job || !waitsForMedia(*job)) return false;
-        left.push_back(id);
-        return true;
-    });
-    if (!left.empty())
-        std::printf("Pages that don't fit on their paper stay. To print what fits: bin/kxclient release %s\n",
-                    numbersToType(left).c_str());
-}
-
 int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    JOBIDLIST jobs = jobsNamed(server, arguments);
-    if (queueNamed(arguments[0])) leavePagesThatDontFit(server, jobs);
-    const std::vector<PACKETITEM> reply = setStatus(server, jobs, JOBSTATUS_WAITING);
+    const JOBIDLIST jobs = jobsNamed(server, arguments);
+    // Of a queue, the server leaves the pages that don't fit on their paper.
+    const std::vector<PACKETITEM> reply =
+        setStatus(server, jobs, queueNamed(arguments[0]) ? JOBSTATUS_WAITING_MEDIA : JOBSTATUS_WAITING);
     const int result = tellOfOthers(reply, "released");
     if (!queueNamed(arguments[0]))
         tellWhatHelps(server, reply, [&](const KXJOB& job) { return howToPrintAgain(server, job); });
@@ -518,7 +506,7 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
                              "` ends all its jobs");
     const JOBIDLIST jobs = jobsNamed(server, arguments);
     const bool by_queue = std::ranges::any_of(arguments, queueNamed);
-    if (by_queue) letOtherPrintersGoOn(server, jobs);
+    if (by_queue) letOtherPrintersGoOn(server, jobs, "cancel");
     letOnlyCopiesBeKept(server, jobs, whole);
     const KXCANCELSCOPE scope = whole ? CANCEL_DOCUMENT : by_queue ? CANCEL_REST : CANCEL_PAGE;
     std::set<unsigned> documents;
@@ -548,12 +536,13 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
             });
         if (!pages.empty()) jobs.ids = pages;
     }
+    const bool by_number = from.empty() && !queueNamed(arguments[0]);
+    if (from.empty() && !by_number) letOtherPrintersGoOn(server, jobs, "move", ' ' + shellWord(pagesetup.name));
     tellOfLostLook(server, jobs, pagesetup);
     const std::vector<PACKETITEM> reply = server.ask(
         KXLP_MOVE_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP, .id = pagesetup.id}),
                          PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({whole})});
     const int result = tellOfOthers(reply, "moved");
-    const bool by_number = from.empty() && !queueNamed(arguments[0]);
     if (by_number) {
         tellWhatHelps(server, reply, [&](const KXJOB& job) { return howToPrintAgain(server, job, &pagesetup); });
         tellOfOtherParts(server, jobs, pagesetup);

@@ -118,7 +118,7 @@ enum : unsigned {  // RIPJOBPAGE::flags
     PAGEFLAG_NEGATIVE = 0x2000000,            // or inverted
     PAGEFLAG_LOOK_NOTED = 0x4000000,          // those two are right; an earlier version never set them
     PAGEFLAG_TRIMMED = 0x8000000,             // of an imaged page: its margins are cut away already
-    PAGEFLAG_CUT_BY_FRAME = 0x10000000        // of a template's sheet: a frame shows only the middle of a far larger page
+    PAGEFLAG_CUT_BY_FRAME = 0x10000000  // of a template's sheet: a frame shows only the middle of a far larger page
 };
 struct RIPJOBPAGE {
     int x_position = 0, y_position = 0;  // pixels on the sheet

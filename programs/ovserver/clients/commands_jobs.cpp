@@ -393,14 +393,15 @@ void renewSetups(KXJOB& job)
 }
 
 // Whoever holds a page takes it off the sheets that it shares with others, but those for both sides wait as a whole. A
-// page is released with the sheets that keep it waiting, whoever else has pages on them.
+// page is released with the sheets that keep it waiting, whoever else has pages on them. JOBSTATUS_WAITING_MEDIA
+// releases all but pages that don't fit on their paper: whoever lets a queue go on hasn't decided about each of these.
 REPLY setJobStatus(REQUEST& request)
 {
     const JOBIDLIST* const asked = request.item<TYPE_JOBIDLIST>();
     const INTVALUE* const status = request.item<TYPE_INTVALUE>();
-    if (!asked || !status || (status->value != JOBSTATUS_WAITING && status->value != JOBSTATUS_HELD))
-        return refused(KXLP_ERR_BAD_PACKET);
-    const bool hold = status->value == JOBSTATUS_HELD;
+    const auto isAsked = [&](JOBSTATUS one) { return status && status->value == static_cast<int>(one); };
+    const bool hold = isAsked(JOBSTATUS_HELD), leaves_cut_off = isAsked(JOBSTATUS_WAITING_MEDIA);
+    if (!asked || !(hold || leaves_cut_off || isAsked(JOBSTATUS_WAITING))) return refused(KXLP_ERR_BAD_PACKET);
     const JOBIDLIST meant = withWhatPagesBecame(*asked);
     const std::set<unsigned> ids(meant.ids.begin(), meant.ids.end());
     REASONS left;
@@ -449,6 +450,13 @@ REPLY setJobStatus(REQUEST& request)
     for (const auto& [id, why] : renderAgain(for_former_driver)) left[id] = why;
     for (const unsigned id : for_former_driver) changing.erase(id);
     for (const unsigned id : renderForNewPaper(waiting_for_media)) changing.erase(id);  // it is judged anew
+    if (leaves_cut_off)
+        std::erase_if(changing, [&](unsigned id) {
+            const JOB job = KXJobFindByJobIDReadonly(id);
+            if (!job || job->status != JOBSTATUS_WAITING_MEDIA) return false;
+            left[id] = job->waits_for;
+            return true;
+        });
     // At once, or a printer that waits would begin with the first one that is released.
     KXJobsUpdate(changing, [&](KXJOB& job) {
         const bool is_cut_off = job.status == JOBSTATUS_WAITING_MEDIA;
@@ -462,7 +470,7 @@ REPLY setJobStatus(REQUEST& request)
             renewTicket(job);
         const bool is_ready = !hold && job.status == JOBSTATUS_AVAILABLE;  // released, an asset would be drawn anew
         if (job.status == JOBSTATUS_ACTIVE || is_ready || hasEnded(job)) return;  // it is left alone
-        job.status = static_cast<JOBSTATUS>(status->value);
+        job.status = hold ? JOBSTATUS_HELD : JOBSTATUS_WAITING;
         job.waits_for.clear();
     });
     for (const auto& [id, places] : placesOf(ids)) {
