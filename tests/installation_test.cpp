@@ -420,7 +420,14 @@ TEST(Installation, ofOlderSourcesIsThatOfTheNewOnesAfterAnUpdate)
     fs::create_directory(old);
     fs::copy(KX_SOURCE "/run", old);
     fs::rename(server.root, old / "installation");
-    const std::string run = "already_built=yes preset=" + build.filename().string() + ' ' + KXShellWord(folder / "run");
+    // Where no package can be had, one that only the manual needs may be missing.
+    fs::create_directory(folder / "programs");
+    std::ofstream(folder / "programs/apt-get") << "#!/bin/sh\nexit 100\n";
+    std::ofstream(folder / "programs/dpkg-query") << "#!/bin/sh\n/usr/bin/dpkg-query \"$@\" | grep -v ' jq$'\n";
+    shell("chmod +x " + KXShellWord(folder / "programs") + "/*");
+    const std::string run = "PATH=" + KXShellWord(folder / "programs") +
+                            ":$PATH already_built=yes preset=" + build.filename().string() + ' ' +
+                            KXShellWord(folder / "run");
     fs::create_directory_symlink("installation/bin", old / "bin");  // as ./run makes it
     const std::string updated = shell(run + " update " + KXShellWord(old)).output;
     EXPECT_THAT(shell(run + " status").output, HasSubstr("The system is running")) << updated;

@@ -68,14 +68,19 @@ is_debian_12() {
     return 1
 }
 
-# install_packages SECTION...: only what this machine lacks.
-install_packages() {
-    local section wanted installed missing removed
+# missing_packages SECTION...: those that this machine lacks.
+missing_packages() {
+    local section wanted installed
     for section in "$@"; do
         wanted="$wanted $(awk -v s="[$section]" '/^\[/ {on = $0 == s; next} on && !/^#/' install/packages)"
     done
     installed=$(dpkg-query -W -f='${db:Status-Status} ${Package}\n' $wanted 2>/dev/null | sed -n 's/^installed //p')
-    missing=$(printf '%s\n' $wanted | grep -vxF "$installed" | tr '\n' ' ')
+    printf '%s\n' $wanted | grep -vxF "$installed" | tr '\n' ' '
+}
+
+install_packages() {  # SECTION...
+    local missing removed
+    missing=$(missing_packages "$@")
     [ -n "$missing" ] || return 0
     is_debian_12 || { trap - EXIT; exit 1; }  # nothing was broken off
     say "Installing packages: $missing"
