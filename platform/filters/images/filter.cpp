@@ -58,7 +58,8 @@ double resolutionThatFits(const PICTURE& picture, const KXJOB& job, const PAGESE
     if (fitting <= USUAL_RESOLUTION) return USUAL_RESOLUTION;
     const bool has_chosen_size = pagesetup.image_width > 0 || pagesetup.image_height > 0;
     const bool is_on_sheet = job.media && job.media->cut_sheet_width > 0;
-    if (!has_chosen_size && !is_on_sheet)
+    const bool is_made_small = pagesetup.x_scale > 0 && pagesetup.x_scale <= 0.5;  // mostly for the usual resolution
+    if (!has_chosen_size && (!is_on_sheet || is_made_small))
         KXLOG(LOG_LEVEL_WARNING,
               "The picture names no size, and is taken to be %.0f x %.0f mm; `bin/kxclient help print` tells how to "
               "choose another",

@@ -492,6 +492,7 @@ TEST_F(ImageFilter, fitsPicturesThatNameNoSizeOntoCommonSheets)
         unsigned width;  // at 72 dpi
         const char* size = "";
         KXQUEUE queue = QUEUE_IMAGE;
+        double sheet_width = 0, scale = 1;
     } cases[] = {
         {"without a resolution", jpeg(0), 567, "200 x 200 mm"},
         {"72 dpi in notes alone", jpeg(0, unnamed), 567, "200 x 200 mm"},
@@ -500,11 +501,15 @@ TEST_F(ImageFilter, fitsPicturesThatNameNoSizeOntoCommonSheets)
         {"drawn at 72 dpi", jpeg(72, unnamed), 1134},
         {"edited at 72 dpi", jpeg(72, camera).insert(20, editor), 1134},
         {"for a layout", jpeg(0), 1134, "", QUEUE_ASSET},
+        {"scaled on a sheet", jpeg(0), 567, "200 x 200 mm", QUEUE_IMAGE, 8.27, 0.5},
+        {"a little smaller", jpeg(0), 567, "", QUEUE_IMAGE, 8.27, 0.97},
     };
     unsigned number = 6000;
     for (const auto& c : cases) {
         const KXLOGJOB log(++number);
         job.queue = c.queue;
+        job.media = MEDIASETUP{.cut_sheet_width = c.sheet_width};
+        pagesetup.x_scale = pagesetup.y_scale = c.scale;
         std::vector<DRAWN> pages;
         ASSERT_EQ(draw(c.file, pages), 1) << c.what;
         EXPECT_EQ(pages[0].page.width, c.width) << c.what;

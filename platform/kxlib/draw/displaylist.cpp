@@ -7,6 +7,7 @@
 #include "kxlib/log/log.h"
 #include "kxlib/output/pagesetup.h"
 #include "kxlib/raster/scratch.h"
+#include "kxlib/system/units.h"
 #include "kxlib/threads/parallel.h"
 
 #include <algorithm>
@@ -65,11 +66,11 @@ double quarterTurn(const CUTSHEET& sheet) { return sheet.isKnown() ? TURNED_BY_S
 
 // Clockwise. A page without a rotation of its own lies as its sheet does, or as it fits on its roll. One that is turned
 // as it fits also lies upright on a roll.
-double turnOf(const PAGESETUP& pagesetup, const CUTSHEET& sheet, PICTURESIZE size)
+double turnOf(const PAGESETUP& pagesetup, const CUTSHEET& sheet, PICTURESIZE size, double paper_stretch)
 {
     const auto [width, height] = size;
     switch (rotationOf(pagesetup)) {
-    case ROTATION_NONE: return sheet.turns(width, height) ? TURNED_BY_SHEET : 0;
+    case ROTATION_NONE: return sheet.turns(width, height / paper_stretch) ? TURNED_BY_SHEET : 0;
     case ROTATION_90: return 90;
     case ROTATION_180: return 180;
     case ROTATION_270: return 270;
@@ -119,8 +120,19 @@ void keepWhatIsDrawnToSize(DISPLAYITEM& item, const LINESOURCE& lines)
     else if (item.height == lines.height) keep(item.width, lines.format.width, item.height);
 }
 
+// Somebody has chosen both sides, mostly for pages of another shape.
+void warnOfStretching(PICTURESIZE own, PICTURESIZE printed)
+{
+    const double stretch = printed.height / printed.width * own.width / own.height;
+    if (std::max(stretch, 1 / stretch) > 1.1)
+        KXLOG(LOG_LEVEL_WARNING,
+              "The page is stretched to %.0f x %.0f mm. To keep its shape, choose only one of image_width and "
+              "image_height",
+              InchesToMillimetres(printed.width), InchesToMillimetres(printed.height));
+}
+
 // Cropped, scaled, turned; the size of a page is that of its pixels at its own resolution.
-int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
+int shapeItem(DISPLAYLIST& list, DISPLAYITEM& item)
 {
     const PAGESETUP& pagesetup = item.pagesetup;
     const double own_x = positive(item.page.x_resolution, list.x_resolution),
@@ -129,12 +141,14 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     LINESOURCEPTR& lines = item.source->lines;
     lines = cropLines(std::move(lines), pixels(item.crop[0], printed_x), pixels(item.crop[1], printed_y),
                       pixels(item.crop[2], printed_x), pixels(item.crop[3], printed_y));
+    if (!lines) return -1;
     PICTURESIZE size{lines->format.width / printed_x, lines->height / printed_y};
     const bool fills_turned = isTurnedToFill(pagesetup, size);
+    warnOfStretching(size, sizeToFill(pagesetup, size));
     size = sizeToFill(pagesetup, size);
     CUTSHEET sheet = list.sheet;
     if (lines->format.bits < 8) sheet.roll_width = 0;  // a screened page can't be turned
-    const double turn = fills_turned ? quarterTurn(sheet) : turnOf(pagesetup, sheet, size);
+    const double turn = fills_turned ? quarterTurn(sheet) : turnOf(pagesetup, sheet, size, item.paper_stretch);
     const PAGEROTATION rotation = rotationOf(pagesetup);
     item.turned_by_sheet = turn != 0 && (rotation == ROTATION_NONE || (rotation == ROTATION_AUTO && sheet.isKnown()));
     if (item.turned_by_sheet) size = {size.width * item.paper_stretch, size.height / item.paper_stretch};
@@ -155,6 +169,7 @@ int shapeItem(const DISPLAYLIST& list, DISPLAYITEM& item)
     if (pagesetup.image_width > 0 || pagesetup.image_height > 0) keepWhatIsDrawnToSize(item, *lines);
     lines = scaleLines(std::move(lines), item.width, item.height);
     if (!lines) return -1;
+    list.sheet.endWithRoll(pagesetup.image_x, item.width / list.x_resolution);
     item.x = list.sheet.across.startOf(item.width, list.x_resolution) + placeOf(pagesetup.image_x, list.x_resolution);
     item.y = list.sheet.down.startOf(item.height, list.y_resolution) + placeOf(pagesetup.image_y, list.y_resolution);
     return 0;
@@ -225,7 +240,8 @@ int chooseLogoPart(const DISPLAYLIST& list, const DISPLAYITEM& item)
 bool endsWithSheet(const DISPLAYLIST& list, const DISPLAYITEM& item)
 {
     const double end = double(std::int64_t{item.x} + item.width - list.left) / list.x_resolution;
-    return list.sheet.isTooWideForRoll(end) || list.sheet.across.cutsOff(item.x, item.width, list.x_resolution) ||
+    if (list.sheet.roll_width > 0) return list.sheet.isTooWideForRoll(end);
+    return list.sheet.across.cutsOff(item.x, item.width, list.x_resolution) ||
            list.sheet.down.cutsOff(item.y, item.height, list.y_resolution);
 }
 
@@ -236,7 +252,9 @@ void watchWhatIsCutOff(const DISPLAYLIST& list, const DISPLAYITEM& item)
     if (!width || !height) return;
     DISPLAYSOURCE& source = *item.source;
     source.loses_ink = false;
-    source.lines = watchEdges(std::move(source.lines), x, y, width, height, source.loses_ink);
+    // On a roll it may be a poster's pale ground, and a panel costs more than a release.
+    const bool shade_counts = list.sheet.roll_width > 0;
+    source.lines = watchEdges(std::move(source.lines), x, y, width, height, source.loses_ink, shade_counts);
 }
 
 // An item without alpha is opaque on a page with it.

@@ -44,7 +44,7 @@ struct DISPLAYLIST {
     SPOTHANDLING spots = SPOTS_PAINTED;
     double x_resolution = 0, y_resolution = 0;  // 0: those of the first item
     const ABORTFLAG* abort = nullptr;
-    CUTSHEET sheet;  // that the page ends with, and whose margins stay free; or the roll, which changes no page's size
+    CUTSHEET sheet;  // that the page ends with, and whose margins stay free; or the roll, for a page as wide as that
     std::vector<DISPLAYITEM> items;
 
     // Answers of Init: one line, alpha included, and what its planes are. The page begins at its corner or where an

@@ -121,10 +121,11 @@ TEST(DisplayList, shapesAndPlacesAPage)
         CUTSHEET sheet = {};
     };
     const CUTSHEET upright{{0.2}, {0.3}}, lying{{0.3}, {0.2}}, with_margins{{0.6, 0.1, 0.1}, {0.4, 0.1, 0.1}};
-    const CUTSHEET roll{.roll_width = 2.5}, narrow_roll{.roll_width = 1};
+    const CUTSHEET roll{.roll_width = 2.5}, narrow_roll{.roll_width = 1},
+        roll_with_margins{.across = {0, 1, 1}, .roll_width = 3};
     const CASE cases[] = {
         {"cropped", {"11 12"}, {0.1, 0.1, 0, 0}},
-        {"cropped to nothing across", {"0 1 2"}, {0.2, 0, 0.1, 0.1}},
+        {"cropped to nothing across", {}, {0.2, 0, 0.1, 0.1}},
         {"quarter turn", {"10 0", "11 1", "12 2"}, {}, rotation(ROTATION_90)},
         {"half turn", {"12 11 10", "2 1 0"}, {}, rotation(ROTATION_180)},
         {"turned back", {"2 12", "1 11", "0 10"}, {}, rotation(ROTATION_270)},
@@ -169,8 +170,11 @@ TEST(DisplayList, shapesAndPlacesAPage)
         {"upright there", {"10 0", "11 1", "12 2"}, {}, rotation(ROTATION_AUTO), 10, 10, 0, 0, 0, 0, 0, 1, roll},
         {"moved beyond its edge", {"0 0 0 1"}, {0, 0, 1, 1}, 0, 10, 10, 2, 0, 0, 0, 0, 1, roll},
         {"too wide both ways", {"0 1 2", "10 11 12"}, {}, 0, 10, 10, 0, 0, 0, 0, 0, 1, narrow_roll},
+        {"as wide as the roll", {"1", "11"}, {}, 0, 10, 10, 0, 0, 0, 0, 0, 1, roll_with_margins},
+        {"moved off it", {"0 1 2", "10 11 12"}, {}, 0, 10, 10, -1, 0, 0, 0, 0, 1, roll_with_margins},
     };
     for (const CASE& c : cases) {
+        const KXSTEPLOG log(1);
         DISPLAYLIST list{.x_resolution = c.resolution, .y_resolution = c.resolution};
         DISPLAYITEM& item = list.items.emplace_back(pageItem(path));
         item.crop = c.crop;
@@ -183,8 +187,12 @@ TEST(DisplayList, shapesAndPlacesAPage)
         item.pagesetup.image_width = c.width;
         item.pagesetup.image_height = c.height;
         item.pagesetup.rotation_angle = c.angle;
-        ASSERT_EQ(KXDisplayListInit(list, nullptr), 0) << c.what;
+        ASSERT_EQ(KXDisplayListInit(list, nullptr), c.lines.empty() ? -1 : 0) << c.what;
         EXPECT_EQ(linesOf(list), c.lines) << c.what;
+        const auto isOfStretching = [](const LOGMESSAGE& message) {
+            return message.text.find("stretched") != std::string::npos;
+        };
+        EXPECT_EQ(std::ranges::any_of(log.messages(), isOfStretching), c.width > 0 && c.height > 0) << c.what;
     }
 }
 
@@ -232,8 +240,10 @@ TEST(DisplayList, tellsWhetherTheSheetCutsOffMoreThanWhite)
         bool negative;
         SPOTHANDLING spots;
         bool cut_off;
+        unsigned alpha = 0;
     } cases[] = {{"on the sheet", 1, 3, false, SPOTS_PAINTED, false},
                  {"left of it", 0, 2, false, SPOTS_PAINTED, true},
+                 {"left of it, but clear", 0, 2, false, SPOTS_PAINTED, false, SCANLINE_ALPHA},
                  {"right of it", 4, 2, false, SPOTS_PAINTED, true},
                  {"above it", 2, 0, false, SPOTS_PAINTED, true},
                  {"below it", 2, 4, false, SPOTS_PAINTED, true},
@@ -245,10 +255,11 @@ TEST(DisplayList, tellsWhetherTheSheetCutsOffMoreThanWhite)
                                  .image_type = OVIMG_TYPE_CMYK,
                                  .x_resolution = 1,
                                  .y_resolution = 1,
-                                 .colour_count = 4};
+                                 .colour_count = 4,
+                                 .alpha_flags = c.alpha};
         auto file = OVIMG_Create(folder.path + "/dot.ovg", header);
         for (unsigned y = 0; y < header.height; ++y) {
-            std::vector<std::uint8_t> line(header.width * header.colour_count);
+            std::vector<std::uint8_t> line(header.width * OVIMG_Planes(header));
             if (y == c.y) line[c.x] = 200;
             OVIMG_WriteScanline(*file, line.data(), y);
         }
@@ -269,11 +280,15 @@ TEST(DisplayList, tellsWhetherInkLiesBesideTheRoll)
     PAGEFOLDER folder;
     const struct {
         const char* what;
-        unsigned dot;
+        unsigned dot, ink;
         double x;
         bool cut_off;
         double printed;
-    } cases[] = {{"on the roll", 2, 0, false, 3}, {"beside it", 3, 0, true, 3}, {"moved off it", 2, 1, true, 2}};
+    } cases[] = {{"on the roll", 2, 200, 0, false, 3},
+                 {"beside it", 3, 200, 0, true, 3},
+                 {"beside it, and pale", 3, 10, 0, true, 3},
+                 {"beside it, and nearly white", 3, 5, 0, false, 3},
+                 {"moved off it", 2, 200, 1, true, 2}};
     for (const auto& c : cases) {
         auto file = OVIMG_Create(folder.path + "/dot.ovg", {.width = 5,
                                                             .height = 1,
@@ -282,7 +297,7 @@ TEST(DisplayList, tellsWhetherInkLiesBesideTheRoll)
                                                             .y_resolution = 1,
                                                             .colour_count = 4});
         std::vector<std::uint8_t> line(5 * 4);
-        line[c.dot] = 200;
+        line[c.dot] = std::uint8_t(c.ink);
         OVIMG_WriteScanline(*file, line.data(), 0);
         ASSERT_EQ(OVIMG_Close(std::move(file)), 0);
         DISPLAYLIST list{.x_resolution = 1, .y_resolution = 1, .sheet = {.roll_width = 3}};

@@ -55,20 +55,23 @@ private:
 };
 
 // Scans have the paper's or the scanner's shade where nothing is.
-bool isAlmostBlank(const SCANLINEBUF& line)
+bool isBlank(SCANLINEBUF line, bool shade_counts)
 {
-    constexpr int paler = 20;  // of 255
+    const int paler = shade_counts ? 8 : 20;  // of 255
+    scanlinebufPremultiplyAlpha(line);
+    scanlinebufUnpremultiplyAlpha(line);  // what is clear is blank, whatever colour lies there
     if (line.bits != 8) return scanlinebufIsBlank(line);
     const std::span samples(line.pixels, line.bytes_per_plane_line() * scanlinebufColours(line));
     return std::ranges::all_of(samples,
-                               [fill = int(line.fill)](int sample) { return std::abs(sample - fill) < paler; });
+                               [=, fill = int(line.fill)](int sample) { return std::abs(sample - fill) < paler; });
 }
 
 class WATCH final : public LINESOURCE {
 public:
-    WATCH(LINESOURCEPTR from, unsigned left, unsigned top, unsigned width, unsigned lines, bool& loses_ink)
+    WATCH(LINESOURCEPTR from, unsigned left, unsigned top, unsigned width, unsigned lines, bool& loses_ink,
+          bool shade_counts)
         : from_(std::move(from)), left_(left), right_(left + width), top_(top), bottom_(top + lines),
-          loses_ink_(loses_ink)
+          loses_ink_(loses_ink), shade_counts_(shade_counts)
     {
         format = from_->format;
         height = from_->height;
@@ -92,19 +95,21 @@ private:
         columns.width = end - first;
         columns.pixels = scratch.bytes(columns.bytes_per_line());
         copyColumns(line, first, columns, 0);
-        loses_ink_ = !isAlmostBlank(columns);
+        loses_ink_ = !isBlank(columns, shade_counts_);
     }
     void lookAtLines(unsigned first, unsigned end)
     {
         SCRATCH scratch;
         SCANLINEBUF line = format;
         line.pixels = scratch.bytes(line.bytes_per_line());
-        for (; first < end && !loses_ink_ && from_->read(line, first) == 0; ++first) loses_ink_ = !isAlmostBlank(line);
+        for (; first < end && !loses_ink_ && from_->read(line, first) == 0; ++first)
+            loses_ink_ = !isBlank(line, shade_counts_);
     }
 
     LINESOURCEPTR from_;
     unsigned left_, right_, top_, bottom_;
     bool& loses_ink_;
+    bool shade_counts_;
 };
 
 class SCALE final : public LINESOURCE {
@@ -228,27 +233,28 @@ LINESOURCEPTR readLines(const SCANLINEBUF& format, unsigned height, std::functio
     return std::make_unique<READ>(format, height, std::move(read));
 }
 
-void leaveSomething(unsigned& first, unsigned& last, unsigned size, const char* side)
+bool leavesSomething(unsigned first, unsigned last, unsigned size, const char* side)
 {
-    if (std::uint64_t{first} + last < size) return;
-    first = last = 0;
-    KXLOG(LOG_LEVEL_WARNING, "The set-up's crop would leave nothing of the page's %s, and is ignored there", side);
+    if (std::uint64_t{first} + last < size) return true;
+    KXLOG(LOG_LEVEL_ERROR, "The page set-up's crop leaves nothing of the page's %s", side);
+    return false;
 }
 
 LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigned right, unsigned bottom)
 {
     if (from->format.bits < 8) left = left / 8 * 8;  // whole bytes of dots
-    leaveSomething(left, right, from->format.width, "width");
-    leaveSomething(top, bottom, from->height, "height");
+    if (!leavesSomething(left, right, from->format.width, "width") ||
+        !leavesSomething(top, bottom, from->height, "height"))
+        return nullptr;
     if (!left && !top && !right && !bottom) return from;
     const unsigned width = from->format.width - left - right, height = from->height - top - bottom;
     return std::make_unique<CROP>(std::move(from), left, top, width, height);
 }
 
 LINESOURCEPTR watchEdges(LINESOURCEPTR from, unsigned left, unsigned top, unsigned width, unsigned lines,
-                         bool& loses_ink)
+                         bool& loses_ink, bool shade_counts)
 {
-    return std::make_unique<WATCH>(std::move(from), left, top, width, lines, loses_ink);
+    return std::make_unique<WATCH>(std::move(from), left, top, width, lines, loses_ink, shade_counts);
 }
 
 LINESOURCEPTR turnLines(LINESOURCEPTR from, double degrees)

@@ -22,16 +22,17 @@ void copyColumns(const SCANLINEBUF& from, unsigned first, SCANLINEBUF& to, unsig
 
 LINESOURCEPTR readLines(const SCANLINEBUF& format, unsigned height, std::function<int(SCANLINEBUF&, unsigned)> read);
 
-// A crop that would leave nothing of the page's `side` is ignored there, with a warning.
-void leaveSomething(unsigned& first, unsigned& last, unsigned size, const char* side);
+// Whether a crop leaves anything of the page's `side`; if not, the log says so.
+bool leavesSomething(unsigned first, unsigned last, unsigned size, const char* side);
 
-// Pixels that go at each side.
+// Pixels that go at each side. Null after logging: nothing would be left.
 LINESOURCEPTR cropLines(LINESOURCEPTR from, unsigned left, unsigned top, unsigned right, unsigned bottom);
 
 // The same lines, of which the page keeps `width` columns and `lines` lines from `left` and `top` on. Once the last of
-// those has been read, `loses_ink` tells whether anything of the others isn't blank.
+// those has been read, `loses_ink` tells whether anything of the others isn't blank. What is as pale as a scanner's lid
+// is blank; if `shade_counts`, only what is nearly white.
 LINESOURCEPTR watchEdges(LINESOURCEPTR from, unsigned left, unsigned top, unsigned width, unsigned lines,
-                         bool& loses_ink);
+                         bool& loses_ink, bool shade_counts = false);
 
 // Clockwise by 90, 180 or 270 degrees, or by any other angle on a larger page of empty pixels. Keeps the whole page in
 // a file without a name. Null after logging: there is no room for it, or dots of a screened page would be turned.

@@ -61,6 +61,15 @@ bool CUTSHEET::isTooWideForRoll(double width) const
     return roll_width > 0 && width > roll_width + on_purpose;
 }
 
+void CUTSHEET::endWithRoll(double start, double width)
+{
+    const double room = roll_width - across.before - across.after, end = start + width;
+    if (!(roll_width > 0) || end <= room || isTooWideForRoll(end)) return;
+    if (start < 0) return;  // that counts on sheets only
+    across.length = roll_width;
+    across.centred = width > roll_width;
+}
+
 bool CUTSHEET::turns(double width, double height) const
 {
     if (roll_width > 0) return isTooWideForRoll(width) && !isTooWideForRoll(height);

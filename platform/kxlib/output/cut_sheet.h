@@ -35,11 +35,14 @@ struct SHEETEXTENT {
 struct CUTSHEET {
     SHEETEXTENT across, down;
     bool shared = false;    // by several pages
-    double roll_width = 0;  // inches, where there is no sheet; it crops and moves nothing. 0: unknown
+    double roll_width = 0;  // inches, where there is no sheet. 0: unknown
 
     bool isKnown() const { return across.length > 0 && down.length > 0; }
     // On a roll: more of the page is lost than where it is to reach the edges.
     bool isTooWideForRoll(double width) const;
+    // On a roll: a page that ends in its margins or a little beyond is cropped from both sides, as on a sheet. No other
+    // one is cropped or moved there.
+    void endWithRoll(double start, double width);
     // The page lies across the sheet, so it is turned by a quarter. On a shared sheet it isn't, if it fits as it is. On
     // a roll it is turned only where it is too wide and then isn't any more.
     bool turns(double width, double height) const;

@@ -24,18 +24,18 @@
 
 namespace {
 
-// Bleed with crop marks and a slightly larger paper are cut off on purpose, and so is what somebody has placed there.
-// What loses more would mostly spoil paper, and so does whatever is too wide for its roll: a panel costs more than a
-// release.
+// Bleed with crop marks and a slightly larger paper are cut off on purpose, and so is what somebody has placed left of
+// its sheet or above it. What loses more would mostly spoil paper, and so does whatever a roll cuts off: a panel costs
+// more than a release.
 bool isSpoilt(const DISPLAYLIST& list, const DISPLAYITEM& page)
 {
     constexpr double on_purpose = 40 / 25.4;  // both edges
     const CUTSHEET& sheet = list.sheet;
-    if (page.pagesetup.image_x != 0) return false;
-    if (sheet.roll_width > 0) return sheet.isTooWideForRoll(page.width / list.x_resolution);
+    if (sheet.roll_width > 0) return KXDisplayListIsCutOff(list, page);
+    if (page.pagesetup.image_x < 0 || page.pagesetup.image_y < 0) return false;
     const double lost = std::max(sheet.across.lost(page.x, page.width, list.x_resolution),
                                  sheet.down.lost(page.y, page.height, list.y_resolution));
-    return lost > on_purpose && page.pagesetup.image_y == 0;  // on a roll that is but a gap between prints
+    return lost > on_purpose;
 }
 
 // A page that would be spoilt gets a reason to wait, unless somebody has released it.

@@ -47,9 +47,13 @@ public:
         cut_right_ = pixels(pagesetup.crop_right, page.x_resolution);
         cut_top_ = pixels(pagesetup.crop_top, page.y_resolution);
         cut_bottom_ = pixels(pagesetup.crop_bottom, page.y_resolution);
-        leaveSomething(cut_left_, cut_right_, width_, "width");
-        leaveSomething(cut_top_, cut_bottom_, height_, "height");
         left_ = right_ = width_ - cut_left_ - cut_right_;
+    }
+
+    bool leaveSomething() const
+    {
+        return !wanted_ || (leavesSomething(cut_left_, cut_right_, width_, "width") &&
+                            leavesSomething(cut_top_, cut_bottom_, height_, "height"));
     }
 
     void see(const SCANLINEBUF& line, unsigned number)
@@ -144,6 +148,7 @@ public:
     bool create(PAGESETUP& pagesetup)
     {
         margins_ = MARGINS(pagesetup, *this);
+        if (!margins_.leaveSomething()) return false;
         const bool grey_as_black = colourspace == CS_GREY && pagesetup.options3 & OPTION3_GREY_AS_BLACK;
         if (grey_as_black) {
             inverts_ = true;

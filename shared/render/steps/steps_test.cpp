@@ -347,6 +347,9 @@ TEST_F(Steps, blankMarginsAreTrimmed)
         EXPECT_TRUE(std::filesystem::exists(job->imaged_preview)) << c.name;
     }
 
+    image(document("narrower than its crop", "10 100\n"));
+    EXPECT_EQ(KXJobGetFailedJobs().size(), 1u);
+
     trims.options2 &= ~unsigned(OPTION2_TRIM);  // while they wait
     KXPutDBFileUsingKey<TYPE_PAGESETUP>(pagesetups["contone"], trims);
     KXJOB cut = *KXJobGetGenericQueue(QUEUE_RENDER).at(2);
