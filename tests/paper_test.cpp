@@ -270,11 +270,12 @@ TEST_F(Paper, aRollTurnsWhatItWouldCutOff)
         std::string said = "";
         double across = 1, along = 1;
     } cases[] = {
-        {"100mm", "x_scale=101% y_scale=103%", 180, 60, true, "", 1.01, 1.03},  // of the paper
+        {"100mm", "x_scale=101% y_scale=103%", 180, 108, true, "", 1.01, 1.03},  // of the paper
         {"0", "x_scale=1 y_scale=1", 180, 60, false},
         {"100mm", "", 180, 60, true},
         {"100mm", "", 108, 60, false},
-        {"100mm", "", 112, 120, false, "reaches beyond the roll: of 112 x 120 mm only 100 x 120 mm fit"},
+        {"100mm", "image_x=30mm", 90, 60, false, "reaches beyond the roll: of 90 x 60 mm only 70 x 60 mm fit"},
+        {"100mm", "image_x=0", 112, 120, false, "reaches beyond the roll: of 112 x 120 mm only 100 x 120 mm fit"},
         {"100mm", "rotation=0 image_y=5mm", 180, 60, false, "Make it smaller, or turn it"},
         {"100mm", "rotation=sheet jobticket_key=Rows", 180, 60, false, "Make it smaller\n"},
     };
@@ -282,11 +283,14 @@ TEST_F(Paper, aRollTurnsWhatItWouldCutOff)
         SCOPED_TRACE(testing::Message() << c.width << " x " << c.height << " on " << c.roll << ", " << c.setup);
         server.client("set media " + printer.name + " sheet_width=" + c.roll);
         if (*c.setup) server.client("set pagesetup " + printer.name + ' ' + c.setup);
-        PRINTOUT out = printer.printDocument(framed(c.width, c.height, 5));
+        PRINTOUT out = printer.printDocument(framed(c.width, c.height, 9));
         EXPECT_EQ(out.printed, c.said.empty()) << out.messages;
         if (!out.printed) {
             ASSERT_TRUE(out.files.empty()) << out.messages;
-            EXPECT_NE(server.client("release print").find("fit on the"), std::string::npos);  // nobody has chosen it
+            for (const char* const before : {"jobs", "hold print"}) {  // nobody has chosen it
+                server.client(before);
+                EXPECT_NE(server.client("release print").find("fit on the"), std::string::npos) << before;
+            }
             server.client("release " + std::to_string(jobsIn(server, QUEUE_PRINT).at(0).id));
             ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_PRINT).empty(); })) << server.client("jobs");
             const std::string ending =
@@ -298,25 +302,29 @@ TEST_F(Paper, aRollTurnsWhatItWouldCutOff)
         EXPECT_EQ(out.messages.find("reaches beyond") != std::string::npos, !c.said.empty()) << out.messages;
         EXPECT_NE(out.messages.find(c.said), std::string::npos) << out.messages;
         const INKFRAME frame = frameOn(readEscp2Pages(out.files[0]).at(0));
-        const auto pixels = [](double length) { return MillimetresToInches(length - 11) * 360; };
+        const auto pixels = [](double length) { return MillimetresToInches(length - 19) * 360; };
         EXPECT_NEAR(frame.right - frame.left, pixels(c.turned ? c.height : c.width) * c.across, 2);
         EXPECT_NEAR(frame.bottom - frame.top, pixels(c.turned ? c.width : c.height) * c.along, 2);
     }
 }
 
-// The printer is off, and somebody puts in another paper. What is ready, or waits since it doesn't fit, is for that
-// one.
+// The printer is off, and somebody puts in another paper. What is ready for a roll, or waits since it doesn't fit, is
+// for that one. What is ready for a sheet comes from its tray.
 TEST_F(Paper, whatWaitsIsPrintedForThePaperThatIsInThen)
 {
     const struct {
         const char *driver, *command, *before, *after;
         PRINTEDPAGES (*read)(const std::string& file);
         double dpi, width, height;
-        bool fits;  // in the end
+        bool waits, fits;  // at first, and in the end
     } cases[] = {
-        {"drv-epson-wf-r8590", "settings", "'Sheet size=A4'", "'Sheet size=A3'", readEscprPages, 300, 297, 420, true},
-        {"vez-adevi-va-r9000", "set", "sheet_width=100mm", "sheet_width=200mm", readEscp2Pages, 360, 180, 120, true},
-        {"vez-adevi-va-r9000", "set", "sheet_width=200mm", "sheet_width=100mm", readEscp2Pages, 360, 180, 120, false}};
+        // clang-format off
+        {"drv-epson-wf-r8590", "settings", "'Sheet size=A4'",   "'Sheet size=A3'",   readEscprPages, 300, 297, 420, true,  true},
+        {"drv-epson-wf-r8590", "settings", "'Sheet size=A3'",   "'Sheet size=A4'",   readEscprPages, 300, 297, 420, false, true},
+        {"vez-adevi-va-r9000", "set",      "sheet_width=100mm", "sheet_width=200mm", readEscp2Pages, 360, 180, 120, true,  true},
+        {"vez-adevi-va-r9000", "set",      "sheet_width=200mm", "sheet_width=100mm", readEscp2Pages, 360, 180, 120, false, false},
+        // clang-format on
+    };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.driver << ", " << c.after);
         const ADDEDPRINTER printer(server, c.driver, {.resolution = std::to_string(int(c.dpi))});
@@ -329,21 +337,20 @@ TEST_F(Paper, whatWaitsIsPrintedForThePaperThatIsInThen)
             const std::vector<KXJOB> jobs = jobsIn(server, QUEUE_PRINT);
             return jobs.size() == 1 ? jobs[0].status : JOBSTATUS_ACTIVE;
         };
-        ASSERT_TRUE(waitUntil([&] { return status() == (c.fits ? JOBSTATUS_WAITING_MEDIA : JOBSTATUS_WAITING); }))
+        ASSERT_TRUE(waitUntil([&] { return status() == (c.waits ? JOBSTATUS_WAITING_MEDIA : JOBSTATUS_WAITING); }))
             << server.client("jobs");
+        const std::size_t printed_before = jobsIn(server, QUEUE_DONE).size();
         server.client(put_in + c.after);
         const auto release = [&] { server.client("release " + std::to_string(jobsIn(server, QUEUE_PRINT).at(0).id)); };
-        if (c.fits) release();
+        if (c.waits) release();
         server.client("switch " + printer.name + " on");
         if (!c.fits) {
             EXPECT_TRUE(waitUntil([&] { return status() == JOBSTATUS_WAITING_MEDIA; })) << server.client("jobs");
             release();
         }
-        const std::filesystem::path prints = server.root / "prints";
-        ASSERT_TRUE(waitUntil([&] {
-            return jobsIn(server, QUEUE_PRINT).empty() && !std::filesystem::is_empty(prints);
-        })) << server.client("jobs");
-        for (const auto& entry : std::filesystem::directory_iterator(prints)) {
+        ASSERT_TRUE(waitUntil([&] { return jobsIn(server, QUEUE_DONE).size() > printed_before; }))
+            << server.client("jobs");
+        for (const auto& entry : std::filesystem::directory_iterator(server.root / "prints")) {
             const INKFRAME frame = frameOn(c.read(contentOf(entry)).at(0));
             EXPECT_NEAR(frame.right - frame.left, MillimetresToInches(c.width - 11) * c.dpi, 2);
             std::filesystem::remove(entry);
@@ -372,6 +379,7 @@ TEST_F(Paper, aPageThatDoesNotSuitItsSheetSaysSo)
         const ADDEDPRINTER printer(server, c.driver, {"rgb", {"Sheet size=A4", c.option}, "300"});
         const PRINTOUT out = printer.printDocument(framed(c.width, c.height, c.frame_at));
         EXPECT_EQ(out.printed, c.width < A3_WIDTH) << out.messages;
+        EXPECT_EQ(out.printed, out.messages.find("release it to print it so") == std::string::npos) << out.messages;
         for (const std::string& text : {too_large, white_edges})
             EXPECT_EQ(out.messages.find(text) != std::string::npos, text == c.said) << out.messages;
     }

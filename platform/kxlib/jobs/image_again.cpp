@@ -38,7 +38,7 @@ void forgetPages(KXJOB& job)
     if (job.status == JOBSTATUS_WAITING_MEDIA) {  // only a rendered page can: whoever releases it has read the reason
         job.status = JOBSTATUS_HELD;
         job.flags2 |= JOB2_CUT_OFF;
-    } else {
+    } else if (job.status != JOBSTATUS_HELD) {  // a page that waited so keeps the reason when it is held
         job.waits_for.clear();
     }
 }

@@ -392,6 +392,14 @@ void renewSetups(KXJOB& job)
     renewTicket(job);
 }
 
+// The page doesn't fit on its paper, and nobody has decided yet what becomes of it. One that was held meanwhile, or has
+// given way on a full disk, keeps the reason.
+bool isUndecided(const KXJOB& job)
+{
+    const bool is_held = job.status == JOBSTATUS_HELD && job.flags2 & JOB2_CUT_OFF && !job.waits_for.empty();
+    return job.status == JOBSTATUS_WAITING_MEDIA || is_held;
+}
+
 // Whoever holds a page takes it off the sheets that it shares with others, but those for both sides wait as a whole. A
 // page is released with the sheets that keep it waiting, whoever else has pages on them. JOBSTATUS_WAITING_MEDIA
 // releases all but pages that don't fit on their paper: whoever lets a queue go on hasn't decided about each of these.
@@ -432,7 +440,11 @@ REPLY setJobStatus(REQUEST& request)
     std::vector<unsigned> for_former_driver;
     std::vector<JOB> waiting_for_media;
     for (const unsigned id : changing) {
-        const JOB failed = hold ? nullptr : KXJobFindByJobIDReadonly(id);
+        JOB failed = hold ? nullptr : KXJobFindByJobIDReadonly(id);
+        if (failed && isUndecided(*failed) && failed->queue != QUEUE_IMAGE) {
+            KXJobSetStatus(id, JOBSTATUS_WAITING_MEDIA);  // as before somebody held it
+            failed = KXJobFindByJobIDReadonly(id);
+        }
         if (failed && failed->status == JOBSTATUS_WAITING_MEDIA && isForFormerSize(*failed))
             waiting_for_media.push_back(failed);
         if (!failed || failed->status != JOBSTATUS_FAILED) continue;
@@ -453,15 +465,15 @@ REPLY setJobStatus(REQUEST& request)
     if (leaves_cut_off)
         std::erase_if(changing, [&](unsigned id) {
             const JOB job = KXJobFindByJobIDReadonly(id);
-            if (!job || job->status != JOBSTATUS_WAITING_MEDIA) return false;
+            if (!job || !isUndecided(*job)) return false;
             left[id] = job->waits_for;
             return true;
         });
     // At once, or a printer that waits would begin with the first one that is released.
     KXJobsUpdate(changing, [&](KXJOB& job) {
-        const bool is_cut_off = job.status == JOBSTATUS_WAITING_MEDIA;
-        if (hold && (job.status == JOBSTATUS_FAILED || is_cut_off)) return;  // it stands anyway; its release sees why
-        if (is_cut_off) {
+        if (hold && job.status == JOBSTATUS_FAILED) return;  // it stands anyway, and its release sees what has changed
+        const bool is_undecided = isUndecided(job);
+        if (is_undecided) {
             job.flags2 |= JOB2_CUT_OFF;
             job.pool_key = {};  // for another printer it would wait anew
         }
@@ -471,7 +483,7 @@ REPLY setJobStatus(REQUEST& request)
         const bool is_ready = !hold && job.status == JOBSTATUS_AVAILABLE;  // released, an asset would be drawn anew
         if (job.status == JOBSTATUS_ACTIVE || is_ready || hasEnded(job)) return;  // it is left alone
         job.status = hold ? JOBSTATUS_HELD : JOBSTATUS_WAITING;
-        job.waits_for.clear();
+        if (!hold || !is_undecided) job.waits_for.clear();
     });
     for (const auto& [id, places] : placesOf(ids)) {
         const auto isLeft = [&](const KXJOB& place) { return hold && place.status <= JOBSTATUS_WAITING; };

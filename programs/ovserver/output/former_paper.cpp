@@ -51,6 +51,8 @@ CHANGE changeSince(const KXJOB& job)
     const KXLOGFILTER quiet([](const LOGMESSAGE&) { return false; });  // rendering says what is wrong
     attachPagesetupAndMediaToKXJOB(now, *pagesetup);
     if (!now.media) return UNCHANGED;
+    const bool is_on_sheet = job.media->cut_sheet_width > 0 || now.media->cut_sheet_width > 0;
+    if (is_on_sheet && job.status != JOBSTATUS_WAITING_MEDIA && job.queue != QUEUE_DUPLEX) return UNCHANGED;
     if (sizesOf(*job.media) != sizesOf(*now.media)) return OTHER_SIZE;
     const OUTPUTDRIVERINFO* const driver = kxdrivers.find(job.driver_file_name);
     if (!driver || driver->paper_option < 0 || !job.media->driver_custom_data || !now.media->driver_custom_data)

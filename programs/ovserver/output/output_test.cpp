@@ -326,6 +326,7 @@ TEST_F(Output, aJobThatItsPrinterKeepsBreakingOffIsHeldUntilItIsReleased)
     std::filesystem::resize_file("page", size);
     KXJOB job{.name = "page", .id = 13, .status = JOBSTATUS_WAITING, .queue = QUEUE_PRINT};
     job.pool_key = KXKEY_ELEMENT{1, 1};
+    job.flags2 = JOB2_CUT_OFF;
     job.printer_id = printerAt(listener);
     job.output_pages = {{.type = PAGE_PRINT, .files = {{.path = "page", .size = size}}}};
     ASSERT_EQ(KXJobAddToQueue(job), 0);
@@ -360,6 +361,7 @@ TEST_F(Output, aJobThatItsPrinterKeepsBreakingOffIsHeldUntilItIsReleased)
     EXPECT_EQ(KXJobFindByJobIDReadonly(13)->waits_for, "Job page is held: plotter has broken it off 3 times");
     EXPECT_EQ(KXJobFindByJobIDReadonly(13)->percent, 0u);
     EXPECT_FALSE(KXJobFindByJobIDReadonly(13)->pool_key.isSet()) << "another printer would print it twice";
+    EXPECT_FALSE(KXJobFindByJobIDReadonly(13)->flags2 & JOB2_CUT_OFF) << "release print would leave it";
     KXJobSetStatus(13, JOBSTATUS_WAITING);
     EXPECT_TRUE(breakOff());
 }

@@ -177,8 +177,9 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
     }
     const std::string queue = std::filesystem::absolute(KXGetVariables()->database_path).parent_path();
     const unsigned copies = std::max(job.copies, 1u);
+    const bool is_for_former_paper = isForFormerPaper(job);  // and can't be rendered anew, or it wouldn't come here
     while (job.copies_printed < copies) {
-        if (abort || !isSwitchedOn(printer_id)) return STOPPED;
+        if (abort || !isSwitchedOn(printer_id) || (!is_for_former_paper && isForFormerPaper(job))) return STOPPED;
         if (const std::string why_not = KXWhyNotWritable(queue); !why_not.empty()) {
             KXLOG(LOG_LEVEL_ERROR, "%s", why_not.c_str());
             return LATER;  // the next start wouldn't know of the copy, and print it again
@@ -215,6 +216,9 @@ OUTCOME deliver(int printer_id, const PRINTER& printer, KXJOB& job, ABORTFLAG& a
         judgeChart(printer_id, job);
         if (gone) return LEFT;
     }
+    if (is_for_former_paper)
+        KXLOG(LOG_LEVEL_WARNING, "The paper has changed since job %s was rendered, and it can't be rendered anew",
+              job.name.c_str());
     return DELIVERED;
 }
 
@@ -322,6 +326,8 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
             tries = {};
             KXLOG(LOG_LEVEL_WARNING, "Job %s is held: %s has broken it off %u times", job.name.c_str(),
                   nameOfItem(printer_id).c_str(), most_breaks);
+            // Somebody has decided that it may be cut off. Held with this, it would wait for that once more.
+            KXJobUpdate(id, [](KXJOB& queued) { queued.flags2 &= ~unsigned(JOB2_CUT_OFF); });
             letWait(id, log, JOBSTATUS_HELD);
             job.log = log.messages();
             notifyJobFailed(job);
@@ -338,12 +344,16 @@ void printJob(int printer_id, const PRINTER& printer, KXJOB& job, const KXSTEPLO
     }
 }
 
-// All that waits at once, so that the first page is printed while the others are rendered. False: that job stays.
+// All that waits at once, so that the first page is printed while the others are rendered. False: that job stays for
+// good, so it is printed as it is.
 bool renderWaitingForNewPaper(int printer_id, unsigned next)
 {
     std::vector<std::shared_ptr<const KXJOB>> waiting = KXJobGetPrintQueue(printer_id);
     std::erase_if(waiting, [](const auto& job) { return job->status != JOBSTATUS_WAITING; });
-    return renderForNewPaper(waiting).contains(next);
+    std::set<unsigned> busy;
+    if (renderForNewPaper(waiting, &busy).contains(next)) return true;
+    if (busy.contains(next)) pauseBeforeRetry(printer_id, next, std::chrono::seconds(1));
+    return busy.contains(next);
 }
 
 }  // namespace
@@ -372,16 +382,11 @@ void KXOutputThread(int printer_id, const ABORTFLAG& abort)
             lookForPrinter(printer_id, *printer, tries);
             continue;
         }
-        const bool is_for_former_paper = isForFormerPaper(*next);
-        if (is_for_former_paper && renderWaitingForNewPaper(printer_id, next->id)) continue;
+        if (isForFormerPaper(*next) && renderWaitingForNewPaper(printer_id, next->id)) continue;
         ABORTFLAG abort_job = 0;
         if (const auto job = KXJobTake(*next, abort_job, printer_id)) {
             const KXSTEPLOG log(job->id);
             KXJOB copy = *job;
-            if (is_for_former_paper)
-                KXLOG(LOG_LEVEL_WARNING,
-                      "The paper has changed since job %s was rendered, and it can't be rendered anew",
-                      copy.name.c_str());
             if (!guarded([&] { printJob(printer_id, *printer, copy, log, tries, abort_job); })) failJob(copy, log);
             KXJobFinishFirst(copy);
         }

@@ -1,6 +1,8 @@
 // People move, rename, delete and restore printers, set-ups and drivers while jobs are on their way.
 
+#include "kxlib/draw/logo.h"
 #include "kxlib/files/files.h"
+#include "kxlib/net/socket.h"
 #include "kxlib/store/backup.h"
 #include "programs/ovserver/job_names.h"
 #include "programs/ovserver/output/copies.h"
@@ -386,6 +388,8 @@ TEST_F(PrinterChanges, aHeldOrMovedJobStaysWithItsPrinter)
     const auto pool = KXPutNewDBFile<TYPE_PAGESETUPPOOL>("both", {.members = {{.key = a.key}, {.key = b.key}}});
     const unsigned id = bringTo(BEFORE_PRINTING);
     KXJobSetStatus(id, JOBSTATUS_HELD);
+    EXPECT_TRUE(renderAgain({id}).empty());
+    EXPECT_EQ(KXJobFindByJobIDReadonly(id)->status, JOBSTATUS_HELD) << "nobody has released or moved it";
     KXJobUpdate(id, [&](KXJOB& job) { job.pool_key = pool->key; });
     KXJobPassOverPrinters({printer_id});
     shareOutPools();
@@ -411,6 +415,19 @@ TEST_F(PrinterChanges, bothSidesThatASenderHasAskedForStayInHisPool)
     EXPECT_TRUE(KXJobFindByJobIDReadonly(id)->flags2 & JOB2_DUPLEX);
     EXPECT_TRUE(renderAgain({id}, a.key).empty());
     EXPECT_FALSE(KXJobFindByJobIDReadonly(id)->flags2 & JOB2_DUPLEX) << "who moves it wants what that page set-up does";
+}
+
+// Numbered prints share the file of their logo.
+TEST_F(PrinterChanges, aMovedJobKeepsItsLogoUnlessItHasThatPageSetup)
+{
+    const unsigned id = bringTo(BEFORE_RENDERING);
+    KXJobUpdate(id, [](KXJOB& job) {
+        job.kept_pagesetup = KEPTPAGESETUP{.logo_path = "number.png", .logo_picture = std::vector<unsigned char>{1}};
+    });
+    for (const bool keeps : {true, false}) {
+        EXPECT_TRUE(renderAgain({id}, b.key).empty());
+        EXPECT_EQ(bool(keptLogoOf(*KXJobFindByJobIDReadonly(id), "number.png")), keeps);
+    }
 }
 
 TEST_F(PrinterChanges, theFramesOfATemplateStayTogether)
@@ -567,6 +584,30 @@ TEST_F(PrinterChanges, pagesAreRenderedAnewForTheRollThatIsInNow)
             std::filesystem::create_directory("spool");
             setResolution(100);
         }
+}
+
+// The roll ends between two copies, and the next one is wider.
+TEST_F(PrinterChanges, copiesAreRenderedAnewForTheRollThatIsInByThen)
+{
+    KXLISTENER printer;
+    ASSERT_EQ(printer.open(0, 1), 0);
+    kxdestinations = {KX_TREE "/lib/destinations", {{.file_name = "rawsocket.so"}}};
+    KXPutDBFileUsingKey<TYPE_DESTINATION>(
+        KXGetDBFileUsingKey(a.printer_key)->destination_key,
+        {.plugin_file_name = "rawsocket.so", .address = "127.0.0.1:" + std::to_string(printer.port())});
+    KXJobUpdate(bringTo(BEFORE_PRINTING), [](KXJOB& job) { job.copies = 3; });
+    letGo(BEFORE_PRINTING);
+    for (const std::string page : {"A 100 dpi, 60 x 40\n", "A 200 dpi, 60 x 40\n", "A 200 dpi, 60 x 40\n"}) {
+        auto copy = printer.accept(std::chrono::seconds(30), ABORTFLAG(0));
+        ASSERT_TRUE(copy) << unfinished();
+        std::string received(page.size(), ' ');
+        KX_recvAll(copy->socket, received.data(), received.size(), std::chrono::seconds(30));
+        EXPECT_EQ(received, page);
+        setRoll(30);
+        setResolution(200);
+        KX_closesocket(copy->socket);
+    }
+    EXPECT_TRUE(until([] { return unfinished().empty(); })) << unfinished();
 }
 
 TEST_F(PrinterChanges, pagesArePrintedWithTheOptionsOfTheirRendering)

@@ -30,6 +30,7 @@ namespace {
 using JOB = std::shared_ptr<const KXJOB>;
 
 constexpr const char* is_busy = "it is being worked on";
+constexpr const char* others_are_busy = "other copies of its pages are being worked on; move it when they are done";
 constexpr const char* has_ended = "it has ended; print its file once more";
 constexpr const char* is_for_template = "it is being laid out on its template; cancel it, and print its file once more";
 constexpr const char* lacks_pages = "not all of its pages are there any more";
@@ -152,9 +153,7 @@ const char* goOn(const GROUP& group, const NEXTSTEP& next)
         changes.push_back({.id = job->id, .to = out_of_the_queues, .seen = job});
         drop(*job);
     }
-    if (KXJobsChange(changes) != 0)
-        return changes.size() == 1 ? is_busy
-                                   : "other copies of its pages are being worked on; move it when they are done";
+    if (KXJobsChange(changes) != 0) return changes.size() == 1 ? is_busy : others_are_busy;
     deleteFiles(files);
     return nullptr;
 }
@@ -187,7 +186,13 @@ KXJOBEDIT forgetRendering(const KXJOB& page, KXKEY_ELEMENT pagesetup, KXKEYTO<TY
     // Whoever has released it knew what the former paper cuts off.
     const bool is_judged_anew = pagesetup.isSet() || (page.flags2 & JOB2_CUT_OFF && isForFormerSize(page));
     return [=](KXJOB& job) {
-        if (is_moved_by_hand) job.kept_pagesetup.reset();
+        // Numbered prints share the file of their logo. The page set-up that a job has already draws it with the new
+        // one.
+        if (is_moved_by_hand && job.kept_pagesetup) {
+            const KEPTPAGESETUP& kept = *job.kept_pagesetup;
+            if (job.pagesetup_key == pagesetup) job.kept_pagesetup.reset();
+            else job.kept_pagesetup = KEPTPAGESETUP{{}, kept.logo_path, kept.logo_picture};
+        }
         if (pagesetup.isSet()) {
             const bool waited_for_member = pool.isSet() && job.pagesetup_key == pool;
             if (!waited_for_member) job.media_key = {};
@@ -208,7 +213,8 @@ KXJOBEDIT forgetRendering(const KXJOB& page, KXKEY_ELEMENT pagesetup, KXKEYTO<TY
         job.printer_id = 0;
         job.driver_file_name.clear();
         job.waits_for.clear();
-        if (!pool.isSet()) job.status = JOBSTATUS_WAITING;  // else somebody may hold it at this moment
+        const bool is_held = job.status == JOBSTATUS_HELD && !pagesetup.isSet();
+        if (!pool.isSet() && !is_held) job.status = JOBSTATUS_WAITING;  // else somebody may hold it at this moment
         job.percent = 0;
         job.done_time = 0;
         forgetErrors(job);
@@ -405,12 +411,22 @@ std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids
     return staying;
 }
 
-std::set<unsigned> renderForNewPaper(const std::vector<JOB>& jobs)
+std::set<unsigned> renderForNewPaper(const std::vector<JOB>& jobs, std::set<unsigned>* busy)
 {
+    const auto setups = [](const KXJOB& job) {
+        return std::tuple(job.printer_id, job.pagesetup_key, job.media_key, job.pagesetup.shared(), job.media.shared());
+    };
+    std::map<decltype(setups(KXJOB())), bool> answers;  // some drivers take long, and hundreds of labels are alike
     std::set<unsigned> changed;
-    for (const JOB& job : jobs)
-        if (isForFormerPaper(*job)) changed.insert(job->id);
-    for (const auto& [id, why] : renderAgain({changed.begin(), changed.end()})) changed.erase(id);
+    for (const JOB& job : jobs) {
+        const auto [answer, is_new] = answers.try_emplace(setups(*job));
+        if (is_new) answer->second = isForFormerPaper(*job);
+        if (answer->second) changed.insert(job->id);
+    }
+    for (const auto& [id, why] : renderAgain({changed.begin(), changed.end()})) {
+        changed.erase(id);
+        if (busy && (why == is_busy || why == others_are_busy)) busy->insert(id);
+    }
     for (const JOB& job : jobs)
         if (changed.contains(job->id))
             KXLOG(LOG_LEVEL_JOB, "Job %s is rendered anew: its paper has changed", job->name.c_str());

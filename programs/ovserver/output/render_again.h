@@ -24,8 +24,10 @@ void drawAnew(const KXJOB& page, const KXJOB& changed);
 std::map<unsigned, const char*> renderAgain(const std::vector<unsigned>& job_ids, KXKEY_ELEMENT pagesetup = {},
                                             KXKEYTO<TYPE_PAGESETUPPOOL> pool = {}, bool by_worker = false);
 
-// The same for those of the jobs whose paper has changed since they were rendered. Gives those that don't stay.
-std::set<unsigned> renderForNewPaper(const std::vector<std::shared_ptr<const KXJOB>>& jobs);
+// The same for those of the jobs whose paper has changed since they were rendered. Gives those that don't stay; `busy`
+// gets those that stay only while somebody works on their pages.
+std::set<unsigned> renderForNewPaper(const std::vector<std::shared_ptr<const KXJOB>>& jobs,
+                                     std::set<unsigned>* busy = nullptr);
 
 // The pages come off the sheets among these places and are held, with all copies that the sheets still had to print.
 // The other pages wait to be joined anew. A sheet stays when it or one of its pages is being worked on, or not all of
