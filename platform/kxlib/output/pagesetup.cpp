@@ -7,6 +7,7 @@
 #include "kxlib/store/store.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 bool pagesetupSimulatesScreening(const PAGESETUP& pagesetup)
@@ -38,6 +39,22 @@ bool hasMulticolourProfile(const PAGESETUP& pagesetup)
 PAGEROTATION rotationOf(const PAGESETUP& pagesetup)
 {
     return static_cast<PAGEROTATION>((pagesetup.options1 & OPTION1_ROTATION) >> 6);
+}
+
+PAGESETUP forOnePrint(PAGESETUP stored, const PAGESETUP& wanted)
+{
+    for (const auto field :
+         {&PAGESETUP::x_scale, &PAGESETUP::y_scale, &PAGESETUP::image_width, &PAGESETUP::image_height,
+          &PAGESETUP::image_x, &PAGESETUP::image_y, &PAGESETUP::crop_left, &PAGESETUP::crop_top, &PAGESETUP::crop_right,
+          &PAGESETUP::crop_bottom, &PAGESETUP::rotation_angle})
+        if (std::isfinite(wanted.*field)) stored.*field = wanted.*field;
+    const auto take = [&](unsigned PAGESETUP::*options, unsigned bits) {
+        stored.*options = (stored.*options & ~bits) | (wanted.*options & bits);
+    };
+    take(&PAGESETUP::options1, OPTION1_ROTATION | OPTION1_MIRROR | OPTION1_NEGATIVE);
+    take(&PAGESETUP::options2, OPTION2_TRIM);
+    stored.edited = wanted.edited;
+    return stored;
 }
 
 bool isTurnedToFill(const PAGESETUP& pagesetup, PICTURESIZE page)

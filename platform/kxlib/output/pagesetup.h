@@ -16,6 +16,8 @@ bool haveDevicecolourCalcheckChart(const PAGESETUP&);
 bool retainBlackFromPagesetup(const PAGESETUP&);
 bool hasMulticolourProfile(const PAGESETUP&);  // the document's colours are those of a press with many inks
 PAGEROTATION rotationOf(const PAGESETUP&);
+// The page set-up for one print, whose sender may choose how large it is and how it lies.
+PAGESETUP forOnePrint(PAGESETUP stored, const PAGESETUP& wanted);
 // Whether a page of that size is turned to lie like the area that it is to fill.
 bool isTurnedToFill(const PAGESETUP&, PICTURESIZE page);
 // The size that such a page is scaled to, before it is turned.

@@ -15,6 +15,7 @@
 #include "kxlib/system/start.h"
 #include "programs/ovserver/clients/broadcast.h"
 #include "programs/ovserver/clients/commands.h"
+#include "programs/ovserver/clients/item_checks.h"
 #include "programs/ovserver/cluster/cluster.h"
 #include "programs/ovserver/inputs/incoming_job.h"
 #include "programs/ovserver/output/chart_print.h"
@@ -130,14 +131,33 @@ int receiveFile(REQUEST& request, KXARRIVAL& arrival, std::uint64_t size, FILE* 
     return whole ? 0 : -1;
 }
 
+// Whether the page set-up can print so once.
+bool isPossible(const JOBREQUEST& asked, const PAGESETUP& wanted)
+{
+    const int id = KXDBFindIdFromKey(asked.pagesetup_key);
+    const auto pagesetup = KXPeekDBFile<TYPE_PAGESETUP>(id);
+    if (!pagesetup) return false;
+    const auto ticket =
+        getJobticketUsingKey(asked.jobticket_key.isSet() ? asked.jobticket_key : pagesetup->jobticket_key);
+    if (ticket && asksForDraxelTemplate(*ticket)) {
+        KXLOG(LOG_LEVEL_ERROR, "The template of its ticket decides how large pages are and how they lie");
+        return false;
+    }
+    return areJobsPossible(PACKETITEM::make<TYPE_PAGESETUP>(forOnePrint(*pagesetup, wanted)), id);
+}
+
 // `take` fills the spool file; the reply follows the last step, so a client that got an id has handed its document
 // over.
 template <class Take> REPLY submit(REQUEST& request, KXARRIVAL& arrival, std::uint64_t size, Take take)
 {
-    const JOBREQUEST& asked = *request.item<TYPE_JOBREQUEST>();
+    JOBREQUEST asked = *request.item<TYPE_JOBREQUEST>();
+    // For this print alone. It names the page set-up, which the request doesn't: so earlier versions refuse that.
+    const PAGESETUP* const wanted = request.item<TYPE_PAGESETUP>();
+    if (wanted) asked.pagesetup_key = wanted->key;
     const int pagesetup = KXDBFindIdFromKey(asked.pagesetup_key);
     const std::optional<DBASEFILEINFO> info = KXGetDBFINFO(pagesetup);
-    if (!info || (info->storage_class != TYPE_PAGESETUP && info->storage_class != TYPE_PAGESETUPPOOL)) return refused();
+    const bool is_for_pool = info && info->storage_class == TYPE_PAGESETUPPOOL && !wanted;
+    if (!info || (info->storage_class != TYPE_PAGESETUP && !is_for_pool)) return refused();
     OWNERSHIP owner;
     if (setOwnerByConnectionid(owner, request.id()) != 0 ||
         !mayUseKeys(request.login, {asked.pagesetup_key, asked.media_key, asked.jobticket_key}))
@@ -146,6 +166,7 @@ template <class Take> REPLY submit(REQUEST& request, KXARRIVAL& arrival, std::ui
         KXLOG(LOG_LEVEL_ERROR, "%u copies are too many; %d are the most", asked.copies, most_copies);
         return refused();
     }
+    if (wanted && !isPossible(asked, *wanted)) return refused();
 
     const std::string source = CmdPortGetAndAllocateOriginatorString(request.id(), "");
     if (!arrival.take(0, size)) return refused();
@@ -161,6 +182,7 @@ template <class Take> REPLY submit(REQUEST& request, KXARRIVAL& arrival, std::ui
                 (request.login.j4 ? unsigned(JOB_J4) : 0u);
     job.flags2 = (asked.flags2 & ~flags2_of_server) | KXGetJobFlags2ForPagesetup(asked.pagesetup_key);
     fixJobTicket(job);  // a missing one fails the job
+    if (wanted) keepForOnePrint(job, *wanted);
     if (KXJobAddToQueue(job) != 0) {
         std::remove(path.c_str());
         return refused();
@@ -452,6 +474,8 @@ REPLY setJobStatus(REQUEST& request)
         renewSetups(renewed);
         renewed.kept_pagesetup.reset();
         keepPagesetup(renewed);
+        const auto& kept = failed->kept_pagesetup;
+        if (kept && kept->pagesetup.edited) keepForOnePrint(renewed, kept->pagesetup);
         KXJobUpdate(id, [&](KXJOB& job) { job.kept_pagesetup = renewed.kept_pagesetup; });
         if (isForFormerDriver(*failed)) for_former_driver.push_back(id);
         else if (failed->queue == QUEUE_RENDER) {

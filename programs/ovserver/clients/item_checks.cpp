@@ -92,6 +92,13 @@ void checkResolution(double x, double y, OBJECTIONS& objections)
     if (x < 0 || y < 0) objections.push_back("A resolution can't be below 0");
 }
 
+void checkSizes(const PAGESETUP& pagesetup, OBJECTIONS& objections)
+{
+    if (std::min({pagesetup.image_width, pagesetup.image_height, pagesetup.crop_left, pagesetup.crop_top,
+                  pagesetup.crop_right, pagesetup.crop_bottom}) < 0)
+        objections.push_back("A crop, a width or a height can't be below 0");
+}
+
 // What only the driver knows. A new set-up may still lack it, as may one that has just got another driver.
 void checkWithDriver(const MEDIASETUP& media, const MEDIASETUP& before, OBJECTIONS& objections)
 {
@@ -292,6 +299,7 @@ OBJECTIONS objectionsTo(const PACKETITEM& item, int id)
         checkIntent(pagesetup->intent_rgb, objections);
         checkCopies(pagesetup->copies, objections);
         checkResolution(pagesetup->x_resolution, 0, objections);
+        checkSizes(*pagesetup, objections);
         checkMedia(*pagesetup, objections);
         checkInstrument(*pagesetup, objections);
         checkHotFolder(pagesetup->drop_folder, id, objections);

@@ -17,6 +17,8 @@ std::optional<PAGESETUP> storedPagesetupOf(const KXJOB& job)
         const auto media_key = pagesetup->media_key;
         pagesetup = *kept;
         pagesetup->media_key = media_key;
+    } else if (kept && kept->key == job.pagesetup_key && kept->edited) {
+        pagesetup = forOnePrint(*pagesetup, *kept);
     }
     pagesetup->key = job.pagesetup_key;
     pagesetup->options3 &= ~(OPTION3_JOBTICKET_MERGED | OPTION3_MEDIA_MERGED);
@@ -37,6 +39,15 @@ void keepPagesetup(KXJOB& job)
         kept.logo_path = pagesetup->logo->path;
         kept.logo_picture = readLogo(kept.logo_path);
     }
+    job.kept_pagesetup = std::move(kept);
+}
+
+void keepForOnePrint(KXJOB& job, const PAGESETUP& wanted)
+{
+    const std::optional<PAGESETUP> pagesetup = storedPagesetupOf(job);
+    if (!pagesetup) return;
+    KEPTPAGESETUP kept = job.kept_pagesetup ? *job.kept_pagesetup : KEPTPAGESETUP();
+    kept.pagesetup = forOnePrint(*pagesetup, wanted);
     job.kept_pagesetup = std::move(kept);
 }
 

@@ -13,6 +13,7 @@
 std::optional<PAGESETUP> storedPagesetupOf(const KXJOB& job);
 // While job tickets are immutable, a job also keeps its page set-up and logo. This reads files.
 void keepPagesetup(KXJOB& job);
+void keepForOnePrint(KXJOB& job, const PAGESETUP& wanted);  // what its sender has chosen for this print alone
 
 // along the page's own sides, before it is turned
 struct PAGESCALE {

@@ -451,6 +451,8 @@ TEST_F(Steps, aDocumentIsPrintedAsItFoundItsPageSetupAndLogo)
     ASSERT_EQ(image(documents[0]), 0);
     comes(0.1, "0 0 0");
     comes(0.1, "255 255 255");
+    comes(0.2, "0 0 0");
+    keepForOnePrint(documents.back(), {.edited = true, .crop_left = 0.1, .logo = LOGO{.path = "/etc/passwd"}});
     for (std::size_t i = 1; i < documents.size(); ++i) ASSERT_EQ(image(documents[i]), 0);
     std::vector<std::vector<std::uint8_t>> prints;
     for (const auto& imaged : KXJobGetGenericQueue(QUEUE_RENDER)) {
@@ -459,10 +461,11 @@ TEST_F(Steps, aDocumentIsPrintedAsItFoundItsPageSetupAndLogo)
         ASSERT_EQ(render(page, abort), 0);
         prints.push_back(content(KXFindRipJobPageOfType(page.output_pages, PAGE_PRINT)->files.at(0).path));
     }
-    ASSERT_EQ(prints.size(), 4u);
+    ASSERT_EQ(prints.size(), 5u);
     EXPECT_EQ(prints[1], prints[0]);
     EXPECT_NE(prints[2], prints[0]);
     EXPECT_NE(prints[3], prints[2]);
+    EXPECT_EQ(prints[4], prints[2]) << "its sender has chosen the crop, but not the logo";
 }
 
 TEST_F(Steps, aFilmHasOneSide)
