@@ -444,6 +444,15 @@ TEST_F(SheetServer, aCommandReachesTheCopiesBehindASheetThatIsBeingPrinted)
         prints(static_cast<std::size_t>(c.elsewhere));
         server.client("cancel nested");
     }
+
+    server.client("set pagesetup Proofs nesting=off");
+    print("book.ps", {"CM", "MM", "YK"}, "--to Proofs");
+    ASSERT_TRUE(waitUntil([&] {
+        const std::vector<KXJOB> sides = jobsIn(server, QUEUE_PRINT);
+        return sides.size() == 3 && sides[0].status == JOBSTATUS_ACTIVE && jobsIn(server, QUEUE_IMAGE).empty();
+    }));
+    server.client("move --document " + std::to_string(jobsIn(server, QUEUE_PRINT)[1].id) + " Duplex");
+    EXPECT_NE(prints(1), TEXTS{}) << "the page that comes out doesn't keep the others";
 }
 
 // The printer is off, so the first sheets wait while the next ones are made.
@@ -699,6 +708,7 @@ TEST_F(SheetServer, aTemplateThatCutsInkOffSaysSoOnceForEachSheet)
         const char* what;
         std::string ink, frames;
         const char* warning;  // a part of it; null: there is none
+        const char* setup = "";
     } cases[] = {
         {"blank edges", square, small, nullptr},
         {"5 mm of bleed on each side", all, bleed, nullptr},
@@ -711,11 +721,13 @@ TEST_F(SheetServer, aTemplateThatCutsInkOffSaysSoOnceForEachSheet)
         {"many frames", all, small + ',' + small + ',' + small, R"("x_scale": 0.5, "y_scale": 0.5)"},
         {"a scaled page", all, R"({"width": 1, "height": 1, "x_scale": 3, "y_scale": 3})",
          R"("x_scale": 0.5, "y_scale": 0.5)"},
+        {"a size that no template uses", square, half, "without the size", " image_width=4"},
+        {"a logo", square, half, "or logo", R"( image_width=0 print_logo=on 'logo={"path": "lib/logos/nr.png"}')"},
     };
-    server.client("set pagesetup 'Nested photos' nesting=off");
     server.client("switch Raw off");
     for (const auto& c : cases) {
         const std::string name = std::string("T") + std::to_string(&c - cases);
+        server.client(std::string("set pagesetup 'Nested photos' nesting=off") + c.setup);
         std::ofstream(server.root / "frames") << '[' << c.frames << ']';
         std::ofstream(server.root / "ticket") << R"({"flags": 512, "draxel_template_key": ")" << name << "\"}";
         server.client("add draxel-template " + name + ' ' + (server.root / "frames").string());
@@ -789,11 +801,22 @@ TEST_F(SheetServer, aMovedPageIsPrintedAsIfItHadComeThere)
     }
     print("book.ps", {"CM", "MM"}, "--to Duplex");
     const TEXTS both_sides = prints(1);
-    print("book.ps", {"CM", "MM"}, "--to Spare");
-    ASSERT_TRUE(  // while the end of the document is looked for, it can't be moved
-        waitUntil([&] { return jobsIn(server, QUEUE_PRINT).size() == 2 && jobsIn(server, QUEUE_IMAGE).empty(); }));
-    server.client("move --document " + std::to_string(jobsIn(server, QUEUE_PRINT)[1].id) + " Duplex");
-    EXPECT_EQ(prints(1), both_sides) << "they go together";
+    for (const bool held : {true, false}) {
+        print("book.ps", {"CM", "MM"}, "--to Spare");
+        ASSERT_TRUE(  // while the end of the document is looked for, it can't be moved
+            waitUntil([&] { return jobsIn(server, QUEUE_PRINT).size() == 2 && jobsIn(server, QUEUE_IMAGE).empty(); }));
+        const std::vector<KXJOB> pages = jobsIn(server, QUEUE_PRINT);
+        if (held) server.client("hold " + std::to_string(pages[0].id));
+        const std::string move = "move --document " + std::to_string(pages[1].id) + (held ? " Plain" : " Duplex");
+        server.client(move);
+        if (held) {
+            EXPECT_EQ(pictures(1, 4), (TEXTS{"MMMM/MMMM/"}));
+            EXPECT_NE(server.client(move).find("pages are held"), std::string::npos) << "nothing else is left";
+        } else {
+            EXPECT_EQ(prints(1), both_sides) << "they go together";
+        }
+        server.client("cancel --document " + std::to_string(pages[0].id));
+    }
     waitAtSpare();
     fs::remove_all(server.root / "spool");
     server.client("set pagesetup Plain jobticket_key=Labels");

@@ -86,6 +86,9 @@ int KXJobPushNextQueue(unsigned id, std::optional<KXJOB> further = {}, const KXJ
 int KXJobPlotPushToPrintQueue(unsigned id);  // as a plot file; -1 also without a received file or a printer
 // with its files; a received file goes with the last job that names it
 int KXJobRemove(unsigned id, bool input_files = true);
+// The same for a job that was made for one page more than its document has. After a cancel of the others it stays with
+// the only copy of a hot folder's document, as they would have done.
+int KXJobEndDocument(unsigned id);
 void KXJobMakeRoom(std::uint64_t bytes = 0);  // removes finished jobs, the oldest first, while a disk lacks that room
 // At first all run. A stopped queue gives no job, and those in work are let go.
 void KXJobSetQueueState(KXQUEUE queue, bool running);

@@ -618,6 +618,14 @@ TEST_F(Jobs, theOnlyCopyOfADocumentStaysWithTheJobThatWasCancelled)
     KXJobCancel(2);
     EXPECT_FALSE(fs::exists("spool/book"));
 
+    KXJOB third = withFile(jobIn(QUEUE_IMAGE, 5, JOBSTATUS_ACTIVE), file("spool/pair"), 7);
+    third.source = "Posters DropFolder";
+    KXJobAddToQueue(third);
+    KXJobEndDocument(5);  // both pages were cancelled, the second one while it was drawn
+    EXPECT_TRUE(fs::exists("spool/pair"));
+    KXJobCancel(5);
+    EXPECT_FALSE(fs::exists("spool/pair"));
+
     KXJOB plot = withFile(jobIn(QUEUE_PRINT, 4), file("spool/plot"), 7);
     plot.source = "Posters DropFolder";
     plot.output_pages = {{.type = PAGE_PRINT, .files = plot.input_pages[0].received_files}};

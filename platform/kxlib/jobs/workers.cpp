@@ -219,6 +219,14 @@ int KXJobCancel(unsigned id, KXCANCELSCOPE scope)
     });
 }
 
+int KXJobEndDocument(unsigned id)
+{
+    return change([&] {
+        const std::shared_ptr<const KXJOB> job = recordOf(id);
+        return job && !runningAsSlave() && hasOnlyCopy(*job) ? keepDocument(*job) : remove(id, true);
+    });
+}
+
 void KXJobSetQueueState(KXQUEUE queue, bool running)
 {
     change([&] {

@@ -318,13 +318,14 @@ JOBIDLIST withWhatPagesBecame(const JOBIDLIST& asked)
     return {{meant.begin(), meant.end()}};
 }
 
-// Those of the documents that stand on sheets.
-std::set<unsigned> pagesOnSheets(const std::set<unsigned>& documents)
+// Those of the documents that stand on sheets. On held sheets, `held` counts in place of `documents`.
+std::set<unsigned> pagesOnSheets(const std::set<unsigned>& documents, const std::set<unsigned>& held)
 {
     std::set<unsigned> pages;
     for (const JOB& sheet : KXJobGetGenericQueue(QUEUE_PRINT))
         for (const auto& [id, copies] : copiesOnSheet(*sheet))
-            if (const JOB page = KXJobFindByJobIDReadonly(id); page && documents.contains(page->document))
+            if (const JOB page = KXJobFindByJobIDReadonly(id);
+                page && (sheet->status == JOBSTATUS_HELD ? held : documents).contains(page->document))
                 pages.insert(id);
     return pages;
 }
@@ -349,7 +350,7 @@ REPLY cancelJobs(REQUEST& request)
     if (scope == CANCEL_DOCUMENT) {
         for (const unsigned id : ids)
             if (const JOB job = KXJobFindByJobIDReadonly(id)) documents.insert(job->document);
-        pages.merge(pagesOnSheets(documents));
+        pages.merge(pagesOnSheets(documents, documents));
     }
     const auto endsAsAWhole = [&](const KXJOB& job) {
         return ids.contains(job.id) || documents.contains(job.document);
@@ -378,7 +379,13 @@ REPLY cancelJobs(REQUEST& request)
         const KXQUEUE joined = isTwoSided(*places.back()) ? QUEUE_DUPLEXED : QUEUE_NESTED;
         if (KXJobsChange({{.id = id, .to = joined, .seen = places.front()}}) != 0) KXJobCancel(id);
     }
-    for (const unsigned id : ids) {
+    // What has ended or failed goes first: the last of the others stays with the only copy of its document.
+    std::vector<unsigned> in_order(ids.begin(), ids.end());
+    std::ranges::stable_partition(in_order, [](unsigned id) {
+        const JOB job = KXJobFindByJobIDReadonly(id);
+        return !job || hasEnded(*job) || job->status == JOBSTATUS_FAILED;
+    });
+    for (const unsigned id : in_order) {
         if (scope == CANCEL_DOCUMENT) KXJobCancel(id, scope);  // one page ends the others, too
         else if (!left.contains(id) && KXJobCancel(id, scope) != 0) left.try_emplace(id, is_gone);
     }
@@ -523,19 +530,23 @@ REPLY setJobStatus(REQUEST& request)
     return reply;
 }
 
-// With the other pages of their documents that are still to be printed.
+// What is still to be printed of their documents, if anything is. Held pages stay, unless one of them was named.
 JOBIDLIST withTheirDocuments(const JOBIDLIST& asked)
 {
-    std::set<unsigned> jobs(asked.ids.begin(), asked.ids.end()), documents;
-    for (const unsigned id : jobs)
-        if (const JOB job = KXJobFindByJobIDReadonly(id); job && (!hasEnded(*job) || isOnSheet(id)))
-            documents.insert(job->document);
+    std::set<unsigned> jobs, documents, held;
+    for (const auto& [id, places] : placesOf({asked.ids.begin(), asked.ids.end()})) {
+        const JOB job = KXJobFindByJobIDReadonly(id);
+        if (!job) continue;
+        documents.insert(job->document);
+        if (!places.empty()) jobs.insert(id);
+        if (std::ranges::count(places, JOBSTATUS_HELD, &KXJOB::status) > 0) held.insert(job->document);
+    }
     for (const KXQUEUE queue :
          {QUEUE_SPOOL, QUEUE_AUTODETECT, QUEUE_IMAGE, QUEUE_RENDER, QUEUE_NEST, QUEUE_DUPLEX, QUEUE_PRINT})
         for (const JOB& job : KXJobGetGenericQueue(queue))
-            if (documents.contains(job->document)) jobs.insert(job->id);
-    jobs.merge(pagesOnSheets(documents));
-    return {{jobs.begin(), jobs.end()}};
+            if ((job->status == JOBSTATUS_HELD ? held : documents).contains(job->document)) jobs.insert(job->id);
+    jobs.merge(pagesOnSheets(documents, held));
+    return jobs.empty() ? asked : JOBIDLIST{{jobs.begin(), jobs.end()}};
 }
 
 // The jobs go on with another page set-up, and so on its printer. With a 1 behind the list, their whole documents do.
@@ -566,7 +577,10 @@ REPLY moveJobs(REQUEST& request)
         };
         if (const char* const why = whyCopiesAreLeft(id, places, isLeft)) left[id] = why;
         if (!places.empty() && places.front()->id != id) continue;
-        moving[both_sides && !places.empty() ? places.front()->document : 0].push_back(id);
+        // While a document is printed, one of its pages is always coming out. It doesn't keep the others.
+        const bool comes_out =
+            !places.empty() && places.front()->queue == QUEUE_PRINT && places.front()->status == JOBSTATUS_ACTIVE;
+        moving[both_sides && !places.empty() && !comes_out ? places.front()->document : 0].push_back(id);
     }
     for (const auto& [document, pages] : moving) {
         const std::map<unsigned, const char*> staying = renderAgain(pages, request.info->key);

@@ -243,7 +243,7 @@ void endDocument(KXJOB job)
     });
     if (job.inputfilter_key.isSet() && job.flags & JOB_DELETE_INPUT_FILES && !imaged_again && !has_other_pages)
         KXJobPageRemoveFilesForDeleteJob(job.input_pages);
-    KXJobRemove(job.id);
+    KXJobEndDocument(job.id);
 }
 
 int ImageJob(KXJOB& job, JOBSLOT& slot, KXSTEPLOG& log)

@@ -15,6 +15,7 @@
 #include "shared/render/stages/tables.h"
 
 #include <algorithm>
+#include <cmath>
 #include <ctime>
 
 namespace {
@@ -110,6 +111,20 @@ bool liesAcrossFrame(const KXJOB& job)
     return job.draxel_frame->width > job.draxel_frame->height ? portrait : landscape;
 }
 
+void warnOfUnusedSize(const PAGESETUP& pagesetup, const KXJOB& job)
+{
+    const auto [x, y] = scaleOf(pagesetup);
+    const bool is_scaled = std::max(std::abs(x - 1), std::abs(y - 1)) > 0.1;  // less is for a paper that shrinks
+    const bool has_logo = pagesetup.options2 & OPTION2_LOGO && pagesetup.logo;
+    if (is_scaled || has_logo ||
+        std::max({pagesetup.image_width, pagesetup.image_height, pagesetup.crop_left, pagesetup.crop_top,
+                  pagesetup.crop_right, pagesetup.crop_bottom}) > 0)
+        KXLOG(LOG_LEVEL_WARNING,
+              "Job %s is printed without the size, scale, crop or logo of its page set-up: on a template, only the "
+              "\"x_scale\" and \"y_scale\" of its frames count (`bin/kxclient help change`)",
+              job.name.c_str());
+}
+
 void adjustSheet(PAGESETUP& pagesetup, KXJOB& job)
 {
     if (job.draxel_frame) {
@@ -119,6 +134,7 @@ void adjustSheet(PAGESETUP& pagesetup, KXJOB& job)
         pagesetup.screening_method = pagesetup.simulated_screening_method = 0;
         pagesetup.options2 &= ~OPTION2_SCREENPRINT;
     } else if (isDraxelNestedKXJOB(job)) {
+        warnOfUnusedSize(pagesetup, job);
         setRotation(pagesetup, ROTATION_NONE);
         const auto first_table = pagesetup.first_separation_table_key,
                    second_table = pagesetup.second_separation_table_key;
