@@ -130,6 +130,8 @@ TEST(Ipp, cupsKnowsThePrintersSheetAndLeavesCopiesOnBothSidesToTheServer)
         shop.client("copy pagesetup Office "s + name);
         shop.client("set pagesetup "s + name + " duplex=on");
     }
+    shop.client("copy pagesetup Office Half");
+    shop.client("set pagesetup Half x_scale=50% y_scale=50%");
     for (const auto& [pool, other] : {std::pair("Both", "Second"), std::pair("Mixed", "Office")})
         shop.add<TYPE_PAGESETUPPOOL>(pool, {.inputs = INPUT_DROP_FOLDER1,
                                             .members = {{.key = shop.find(TYPE_PAGESETUP, "First").key},
@@ -143,6 +145,7 @@ TEST(Ipp, cupsKnowsThePrintersSheetAndLeavesCopiesOnBothSidesToTheServer)
         {"a large page on it", "Model", "792 x 1224 pts\n", "4\n", " -o PageSize=Tabloid"},
         {"a sheet", "Office", "612 x 792 pts (letter)\n", "4\n"},
         {"a page that is larger", "Office", "612 x 792 pts (letter)\n", "4\n", " -o PageSize=Tabloid"},
+        {"one that is made smaller", "Half", "792 x 1224 pts\n", "4\n", " -o PageSize=Tabloid"},
         {"both sides of it", "First", "612 x 792 pts (letter)\n", "2\n"},
         {"a pool for both sides", "Both", "612 x 792 pts (letter)\n", "2\n"},
         {"a pool with a printer for one side", "Mixed", "612 x 792 pts (letter)\n", "4\n"},

@@ -37,8 +37,10 @@ OPTIONRESULT setRotation(KXJOB& job, std::string_view)
 
 OPTIONRESULT setPages(KXJOB& job, std::string_view value)
 {
-    // What tells files of one name apart may follow, such as " (2)", "_v2", " - Copy" or a date.
-    static const QRegularExpression pages(R"(^(\d{1,5})(?:[-–](\d{1,5}))?(?:[ _]*$|[ _]\d| ?[([]|[ _.](?:- )?\pL))");
+    // What tells files of one name apart may follow, such as " (2)", "_v2", " - Copy" or a date; behind a range also
+    // "-1" and "-final".
+    static const QRegularExpression pages(
+        R"(^(\d{1,5})(?:[-–](\d{1,5})(?:-\d+|-\pL.*)?)?(?:[ _]*$|[ _]\d| ?[([]|[ _.](?:- )?\pL))");
     const QRegularExpressionMatch found = pages.match(QString::fromUtf8(value.data(), static_cast<int>(value.size())));
     const unsigned first = found.captured(1).toUInt(), last = found.captured(found.lastCapturedIndex()).toUInt();
     if (first < 1 || last < first || last > 0xFFFF) {

@@ -24,6 +24,8 @@ TEST(FilenameOptions, areReadFromTheName)
         {"poster#pages=3 2026-12-01",    "poster",              1, false, 3 << 16 | 3,  0},
         {"poster#pages=3_2026-12-01",    "poster",              1, false, 3 << 16 | 3,  0},
         {"poster#pages=2-5[1]",          "poster",              1, false, 2 << 16 | 5,  0},
+        {"poster#pages=2-5-1",           "poster",              1, false, 2 << 16 | 5,  0},
+        {"poster#pages=2-5-final",       "poster",              1, false, 2 << 16 | 5,  0},
         {"poster#pages=3 ",              "poster",              1, false, 3 << 16 | 3,  0},
         {"poster#colour=red",            "poster#colour=red",   1, false, 0,            1},
         {"poster#colour=red#rotated",    "poster",              1, true,  0,            1},

@@ -130,6 +130,14 @@ PICTURESIZE sheetOf(const std::vector<PAGESETUP>& pagesetups)
             std::max(media->cut_sheet_width, media->cut_sheet_height)};
 }
 
+// Then it may be larger than its sheet.
+bool makesPageSmaller(const PAGESETUP& pagesetup)
+{
+    return std::min(pagesetup.x_scale, pagesetup.y_scale) < 1 ||
+           std::max({pagesetup.image_width, pagesetup.image_height, pagesetup.crop_left, pagesetup.crop_top,
+                     pagesetup.crop_right, pagesetup.crop_bottom}) > 0;
+}
+
 struct PPDSIZE {
     std::string name;
     double width = 0, height = 0;  // points
@@ -198,7 +206,8 @@ void fitPPDToInput(std::string& ppd, const KXINPUT* input)
             }
         for (const PPDSIZE& size : sizes)
             for (const std::string keyword : {"*PageSize ", "*PageRegion ", "*ImageableArea ", "*PaperDimension "})
-                if (const std::size_t at = ppd.find(keyword + size.name + '/'); !fits(size) && at != ppd.npos)
+                if (const std::size_t at = ppd.find(keyword + size.name + '/');
+                    at != ppd.npos && !fits(size) && std::ranges::none_of(pagesetups, makesPageSmaller))
                     ppd.erase(at, ppd.find('\n', at) + 1 - at);
     }
     // Else they send all copies as one document, and the second one begins on the back of the first.
