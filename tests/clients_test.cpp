@@ -629,6 +629,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"of resolutions", "printer Flat", {"Resolutions  498x300, 498x600"}},
         {"no such field", "set system slots=3", {"slots: there is no such field"}},
         {"a part of its name", "set pagesetup SC-P9000 scale=2", {"did you mean x_scale or y_scale? `bin"}},
+        {"what is done otherwise", "set pagesetup SC-P9000 size=A2", {"type image_width=420mm, or"}},
         {"nor on paper, but in a page set-up",
          "set media " + media + " image_width=20",
          {"did you mean `bin/kxclient set pagesetup NAME 'image_width=20'`?"}},
@@ -642,6 +643,7 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
          "set pagesetup Posters image_width=60,5cm",
          {"not a number; type 600mm, 60cm, or 23.62 for inches"}},
         {"within an item", R"(set pagesetup Posters 'logo={"x": "2,5cm"}')", {"logo.x: not a number; type 600mm"}},
+        {"less than nothing", "set pagesetup Posters crop_top=-1cm", {"can't be below 0"}},
         {"lengths with units", R"(set pagesetup Posters crop_top=0.127m 'logo={"x": "254 mm"}')", {}},
         {"are stored in inches", "show pagesetup Posters", {"\"crop_top\": 5", "\"x\": 10"}},
         {"decided by the print mode",
@@ -658,11 +660,25 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"too few words", "cancel", {"Usage: kxclient cancel NUMBER...|QUEUE"}},
         {"help", "help settings", {"kxclient settings media 'Glossy"}},
         {"a missing file", "print nothing.pdf", {"Can't read nothing.pdf: No such file"}},
+        {"neither a file nor a field",
+         "print --to SC-P9000 /etc/passwd image_widht=60cm",
+         {"There is no file image_widht=60cm, and image_widht: there is no such field"}},
+        {"a field with a path",
+         "print --to SC-P9000 /etc/passwd pres_profile=match/cmyk.icc",
+         {"pres_profile: there is no such field; `bin/kxclient set pagesetup 'SC-P9000'` names them"}},
+        {"a size without its unit", "print --to SC-P9000 /etc/passwd image_width=600", {"such as image_width=600mm"}},
+        {"half a scale", "print --to SC-P9000 /etc/passwd x_scale=50%", {"Also type y_scale=50%"}},
+        {"an angle alone", "print --to SC-P9000 /etc/passwd rotation_angle=30", {"Also type rotation=free"}},
+        {"a width below 0", "print --to SC-P9000 /etc/passwd image_width=-5cm", {"can't be below 0"}},
+        {"what has an option", "print --to SC-P9000 /etc/passwd copies=3", {"type --copies '3'"}},
+        {"what lasts", "print --to SC-P9000 /etc/passwd output_profile=a.icc", {"can't be chosen for one print"}},
         {"a folder behind a file",
          "print '" + (server.root / "pool.json").string() + "' /etc",
          {"Can't print /etc: it is a folder"},
          {"job"}},
         {"a file of one's own as a test", "print --test pool.json", {"There is no test print pool.json"}},
+        {"no copies", "print --copies 0 pool.json", {"\"0\" is no number of copies"}},
+        {"copies of an empty cell", "print --copies '' pool.json", {"\"\" is no number of copies"}},
         {"a command as a queue", "cancel print 1", {"name either queues or job numbers"}},
         {"a queue behind a job", "cancel 1 print", {"name either queues or job numbers"}},
         {"a printer as a queue", "cancel SC-P9000", {"`bin/kxclient cancel --from 'SC-P9000'` ends all its jobs"}},
@@ -773,13 +789,16 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
     const struct {
         std::string command, says;
     } cases[] = {
-        {"bin/kxclient preview plan.ps page.png", "print --no-wait 'plan.ps'"},
+        {"bin/kxclient preview plan.ps page.png", "print --no-wait --to PRINTER 'plan.ps'"},
         {"bin/kxclient removeprinter SC-P9000", "bin/kxclient cancel {"},
         {"true; bin/kxclient print --copies 3 exam.pdf & for i in {1..100}; do bin/kxclient jobs print | grep -q 'exam page 2' "
          "&& break; sleep 0.2; done; sleep 2; kill $!; bin/kxclient cancel --document $(bin/kxclient jobs | awk '/exam/ "
          "{print $1}')",
          "'exam.pdf' --pages $(printf '. %.0s' {1..3}) -- sets.pdf"},
         {"bin/kxclient set pagesetup SC-P9000 x_scale=2", "such as plan page 5; `bin/kxclient move --document"},
+        {"bin/kxclient set pagesetup SC-P9000 x_scale=200", "Type x_scale=200%, or x_scale=20000%"},
+        {"bin/kxclient set pagesetup SC-P9000 image_width=600mm",
+         "bin/kxclient print --to 'SC-P9000' image_width=600mm FILE"},
         {"bin/kxclient set pagesetup SC-P9000 image_width=60", "image_width is now 60 inches, 1524 mm"},
         {"bin/kxclient set pagesetup SC-P9000 image_width=1524mm x_scale=150%",
          "image_width is now 60 inches, 1524 mm"},
@@ -806,7 +825,7 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
         {"bin/kxclient settings media SC-P9000 'Platen gap=Large'", "SC-P9000 prints on another media set-up: Glossy"},
         {without + "tom\"))' | bin/kxclient change users ''", "Nothing has changed"},
         {"bin/kxclient print --test welcome.pdf & sleep 2; kill $!", "bin/kxclient cancel --document"},
-        {"bin/kxclient help print | grep '^ *bin/' | sed 's/poster.pdf/--no-wait --test welcome.pdf/' | sh -e",
+        {"bin/kxclient set pagesetup SC-P9000 image_height=0; bin/kxclient help print | grep '^ *bin/' | sed 's/poster.pdf/--no-wait --test welcome.pdf/' | sh -e",
          "welcome.pdf: job"},
         {"bin/kxclient addprinter Rag drv-cet-k2.so --resolution 498x300 socket://127.0.0.1:1", "switch 'Baryta' off"},
         {"bin/kxclient switch Baryta on", "switch 'Rag' off"},
@@ -829,8 +848,19 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
         << "while it can still be cancelled";
     server.client("set media 'Glossy paper, 720 dpi' sheet_width=610mm");
     EXPECT_THAT(beginOf("turned.ps"), HasSubstr("turned.ps gets 25 x 1411 mm"));
+    EXPECT_THAT(type("KXCLIENT_USER=Tom KXCLIENT_PASSWORD=secret bin/kxclient print --no-wait turned.ps"),
+                Not(HasSubstr("An earlier print")))
+        << "that isn't his";
+    EXPECT_THAT(type("bin/kxclient print --no-wait turned.ps"),
+                HasSubstr("An earlier print of turned hasn't ended; if this one replaces it: `bin/kxclient cancel"));
+    EXPECT_THAT(
+        type("bin/kxclient print --no-wait --to SC-P9000 plan.ps"),
+        HasSubstr("An earlier print of plan hasn't ended; if this one replaces it: `bin/kxclient cancel --document " +
+                  number + '`'))
+        << "its first page is elsewhere";
     EXPECT_THAT(type(without + "Tom\"))' | bin/kxclient change users ''"), Not(HasSubstr("Nothing")));
 
+    server.client("copy pagesetup SC-P9000 Wide");
     server.client("copy pagesetup SC-P9000 Posters");
     server.client("set pagesetup Posters mirror=on raw_port=on");
     EXPECT_THAT(type("bin/kxclient copy pagesetup SC-P9000 Posters"), HasSubstr("named \"Posters\", with mirror=on\r"));
@@ -843,6 +873,10 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
     EXPECT_THAT(type(told.substr(closing, told.find('\r', closing) - closing)), HasSubstr("raw_port is now off"));
     EXPECT_EQ(type("bin/kxclient mask printer SC-P9000 700"), "") << "all are closed";
     EXPECT_THAT(type("bin/kxclient copy pagesetup Posters Flyers"), HasSubstr("set pagesetup 'Flyers' hot_folder=on"));
+
+    EXPECT_THAT(type("bin/kxclient cancel print"), HasSubstr("These are jobs of SC-P9000 and Baryta"));
+    EXPECT_THAT(server.client("jobs print"), HasSubstr("plan")) << "they wait as before";
+    EXPECT_THAT(type("bin/kxclient cancel --from SC-P9000"), HasSubstr("plan"));
 
     EXPECT_EQ(server.client("set pagesetup SC-P9000 image_width=50"), "") << "a script reads it";
     EXPECT_EQ(server.client("switch Baryta on"), "");
@@ -869,6 +903,7 @@ TEST(CommandLine, tellsOnATerminalWhatElseCanBeDoneWithAJob)
     ASSERT_TRUE(waitUntil([&] { return !jobWith("image +active", "endless").empty(); })) << server.client("jobs");
     const std::string endless = jobWith("active", "endless");
     EXPECT_THAT(type("bin/kxclient hold " + endless), HasSubstr("bin/kxclient switch 'SC-P9000' off"));
+    EXPECT_THAT(type("bin/kxclient hold print"), HasSubstr("bin/kxclient switch PRINTER off"));
     server.client("cancel --document " + endless);
 
     server.client("print --test welcome.pdf");
@@ -890,17 +925,48 @@ TEST(CommandLine, tellsOnATerminalWhatElseCanBeDoneWithAJob)
         EXPECT_EQ(jobWith("done", "some page 3"), "") << answer;
         server.client("cancel " + page);
     }
+    EXPECT_THAT(type("bin/kxclient cancel --document " + exam), HasSubstr("came out is exam page 3"));
 
     server.client("addprinter Office drv-epson-wf-c869r.so");
     std::ofstream(server.root / "slides.pdf") << document({"0 0 960 540 re f"}, 960, 540);
-    const std::string slides = type("bin/kxclient print --to Office slides.pdf");
-    const std::size_t whole = slides.find("bin/kxclient copy"), other = slides.find("To print what fits");
-    ASSERT_LT(whole, other) << slides;
-    std::string commands = slides.substr(whole, other - whole);
-    std::erase(commands, '\r');
-    type(commands);
-    EXPECT_TRUE(waitUntil([&] { return !jobWith("done", "slides").empty(); })) << server.client("jobs");
-    EXPECT_THAT(server.client("jobs"), Not(HasSubstr("fit"))) << "all of it is printed";
+    std::ofstream(server.root / "drawing.pdf") << document({"0 0 842 1191 re f"}, 842, 1191);
+    for (const std::string name : {"slides", "drawing"}) {
+        const std::string answer = type("bin/kxclient print --to Office " + name + ".pdf");
+        const std::size_t whole = answer.find("bin/kxclient copy"), other = answer.find("To print", whole);
+        ASSERT_LT(whole, other) << answer;
+        EXPECT_EQ(answer.find("on A3:") < whole, name == "drawing") << answer;
+        std::string commands = answer.substr(whole, other - whole);
+        std::erase(commands, '\r');
+        type(commands);
+        EXPECT_TRUE(waitUntil([&] { return !jobWith("done", name).empty(); })) << server.client("jobs");
+        EXPECT_THAT(server.client("jobs"), Not(HasSubstr("fit"))) << "all of it is printed";
+        server.client("cancel done");
+    }
+
+    std::ofstream(server.root / "card.pdf") << document({"", ""}, 150, 240);
+    for (const auto& [printed, says] :
+         {std::pair{"Office --copies 6 card.pdf", "6 copies of 53 x 85 mm take a sheet each, and 10 fit side by side"},
+          {"Office card.pdf card.pdf card.pdf card.pdf", "The first 6 pages of 53 x 85 mm take a sheet each"},
+          {"SC-P9000 --copies 30 card.pdf", "30 copies of 53 x 85 mm take 2.5 m of the roll, and 21 fit side by side"}})
+        EXPECT_THAT(type(std::string("bin/kxclient print --to ") + printed), HasSubstr(says));
+
+    server.client("copy media 'Glossy paper, 720 dpi' Card");
+    server.client("copy pagesetup SC-P9000 Half");
+    server.client("set pagesetup Half x_scale=50% y_scale=50%");
+    server.client("copy pagesetup Half Quarter");
+    EXPECT_THAT(type("bin/kxclient print --to Half slides.pdf"),
+                HasSubstr("gets 169 x 95 mm; its own size is 339 x 190"));
+    std::ofstream(server.root / "full.pdf") << document({"0 0 9 9 re f"}, 3168, 90);  // as wide as the roll
+    EXPECT_THAT(type("bin/kxclient print --to SC-P9000 full.pdf"), Not(HasSubstr("its own size")));
+    server.client("switch SC-P9000 off");
+    server.client("print --no-wait --to Half --media Card " + KXShellWord(server.root / "slides.pdf"));
+    ASSERT_TRUE(waitUntil([&] { return !jobWith("print +waiting", "slides").empty(); })) << server.client("jobs");
+    EXPECT_THAT(type("bin/kxclient move " + jobWith("print +waiting", "slides") + " Quarter"),
+                HasSubstr("media_key='Card'"));
+    server.client("print --no-wait --to SC-P9000 negative=on " + KXShellWord(server.root / "card.pdf"));
+    ASSERT_TRUE(waitUntil([&] { return !jobWith("print +waiting", "card page 2").empty(); })) << server.client("jobs");
+    EXPECT_THAT(type("bin/kxclient move --document " + jobWith("print +waiting", "card") + " Office"),
+                HasSubstr("without negative=on, chosen for this print"));
 
     server.client("set pagesetup SC-P9000 nesting=on");
     std::ofstream(server.root / "wall.pdf") << document({"0 0 2800 9000 re f"}, 2800, 9000);
@@ -921,6 +987,12 @@ TEST(CommandLine, tellsOnATerminalWhatElseCanBeDoneWithAJob)
     EXPECT_EQ(jobWith("failed", "letter"), letter) << "its file may be the only one";
     EXPECT_EQ(server.client("cancel " + letter), "") << "a script doesn't think again";
     EXPECT_EQ(jobWith("failed", "letter"), "");
+
+    server.drop("SC-P9000", "half.ps", "%!PS\nshowpage nothing");
+    ASSERT_TRUE(waitUntil([&] { return !jobWith("failed", "half page 2").empty(); })) << server.client("jobs");
+    ASSERT_TRUE(waitUntil([&] { return !jobWith("nest +waiting", "half").empty(); })) << server.client("jobs");
+    server.client("cancel " + jobWith("waiting", "half") + ' ' + jobWith("failed", "half page 2"));
+    EXPECT_NE(jobWith("cancelled", "half"), "") << "with the only copy of its file";
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 

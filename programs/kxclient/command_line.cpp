@@ -104,7 +104,7 @@ ADDRESS addressIn(const std::string& text)
     const std::size_t colon = text.rfind(':');
     if (colon != std::string::npos && colon > 0 && (text.find(':') == colon || text[colon - 1] == ']')) {
         address = {text.substr(0, colon), number(text.substr(colon + 1), "port")};
-        if (address.port < 1 || address.port > 65535) throw USAGEERROR("\"" + text.substr(colon + 1) + "\" is no port");
+        if (address.port > 65535) throw USAGEERROR("\"" + text.substr(colon + 1) + "\" is no port");
     }
     if (address.host.starts_with('[') && address.host.ends_with(']'))
         address.host = address.host.substr(1, address.host.size() - 2);

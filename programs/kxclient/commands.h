@@ -47,7 +47,7 @@ template <unsigned Type> std::vector<PACKETITEM> one(ItemOf<Type> item)
     return {PACKETITEM::make<Type>(std::move(item))};
 }
 
-unsigned number(const std::string& text, const char* what);
+unsigned number(const std::string& text, const char* what);             // above 0
 bool takeFlag(ARGUMENTS& arguments, const std::string& name);           // "--name", wherever it stands
 std::string takeOption(ARGUMENTS& arguments, const std::string& name);  // "--name VALUE"; empty without it
 std::string readPassword(const char* prompt);  // from the terminal, without showing it; or a line of standard input
@@ -133,7 +133,8 @@ template <unsigned Type, class Change> void changeItem(SERVERCONNECTION& server,
 // The same for anything that has a version: `store` hands it in with its request.
 void storeUnlessChanged(const std::function<std::uint64_t()>& version, const std::function<void(std::uint64_t)>& store);
 
-std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key);  // empty for an unset one
+inline constexpr const char* gone_item = "(gone, or not to be seen)";
+std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key);  // empty for an unset one, or gone_item
 std::string wholePathOf(const std::string& path);  // as far as the client knows the server's installation
 OUTPUTDRIVERINFO describeDriver(SERVERCONNECTION& server, const std::string& file_name);
 

@@ -4,8 +4,10 @@
 #include "kxlib/items/output.h"
 #include "kxlib/items/server.h"
 #include "kxlib/items/setup.h"
+#include "kxlib/output/pagesetup.h"
 #include "kxlib/system/text.h"
 #include "kxlib/usergui/usergui.h"
+#include "programs/kxclient/fields.h"
 #include "programs/kxclient/jobs.h"
 #include "programs/kxclient/measures.h"
 #include "programs/kxclient/same_printer.h"
@@ -42,11 +44,6 @@ int listItems(SERVERCONNECTION& server, ARGUMENTS arguments)
     return 0;
 }
 
-PACKETITEM contentOf(SERVERCONNECTION& server, const DBASEFILEINFO& info)
-{
-    return server.ask(KXLP_GET_ITEM, one<TYPE_DBREQUEST>({.id = info.id})).at(0);
-}
-
 std::string keyText(KXKEY_ELEMENT key) { return KXHex64(std::uint64_t{key.high} << 32 | key.low); }
 bool isKeyText(const std::string& text)
 {
@@ -78,24 +75,6 @@ int showItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     };
     printJson(toJson(contentOf(server, info), {all, name_of}));
     return 0;
-}
-
-PACKETITEM itemOfJson(SERVERCONNECTION& server, unsigned storage_class, const QJsonValue& json)
-{
-    std::string error;
-    const auto key_of = [&](unsigned of_class, const std::string& name) {
-        return name.empty() ? KXKEY_ELEMENT() : findItem(server, of_class, name).key;
-    };
-    std::optional<PACKETITEM> item = fromJson(storage_class, withoutUnits(json), error, key_of);
-    if (!item) {
-        const std::string path = error.substr(0, error.find(':'));  // such as "[0].width"
-        const std::string example = exampleFor(path.substr(path.rfind('.') + 1));
-        if (error.ends_with("no such field"))
-            error += "; `bin/kxclient show --all " + classWord(storage_class) + " NAME` names them";
-        else if (!example.empty()) error += "; type " + example;
-        throw SERVERERROR("Not understood: " + error);
-    }
-    return std::move(*item);
 }
 
 // From the file that the third argument names, else from standard input.
@@ -206,37 +185,6 @@ int changeItem(SERVERCONNECTION& server, ARGUMENTS arguments)
     return tellOfInputs(inputsOf(server, info));
 }
 
-// "FIELD=VALUE", "FIELD+=BITS" or "FIELD-=BITS". The field's present value tells a text from the rest. Without a value
-// it gets the usual one.
-void assign(unsigned storage_class, QJsonObject& fields, const QJsonObject& usual, const std::string& assignment)
-{
-    const std::size_t equals = assignment.find('=');
-    if (equals == 0 || equals == std::string::npos) throw USAGEERROR("\"" + assignment + "\" is no FIELD=VALUE");
-    if (setSwitch(storage_class, fields, assignment.substr(0, equals), assignment.substr(equals + 1))) return;
-    const char sign = assignment[equals - 1];
-    const bool bits = sign == '+' || sign == '-';
-    const QString name = QString::fromStdString(assignment.substr(0, equals - bits)),
-                  text = QString::fromStdString(assignment.substr(equals + 1));
-    const QJsonValue present = fields.value(name);
-    bool whole = false;
-    const qint64 number = text.toLongLong(&whole, text.startsWith("0x") ? 16 : 10);
-    if (bits) {
-        if (!whole || (!present.isDouble() && !present.isUndefined()))
-            throw USAGEERROR("\"" + assignment + "\": only numbers have bits");
-        const auto before = static_cast<qint64>(present.toDouble());
-        fields[name] = sign == '+' ? before | number : before & ~number;
-    } else if (present.isString()) {
-        fields[name] = text.isEmpty() && name.endsWith("key") ? QString(16, '0') : text;
-    } else if (text.isEmpty() && usual.contains(name)) {
-        fields[name] = usual.value(name);
-    } else if (whole) {
-        fields[name] = number;
-    } else {
-        const QJsonArray parsed = QJsonDocument::fromJson('[' + text.toUtf8() + ']').array();
-        fields[name] = parsed.size() == 1 ? parsed[0] : text;
-    }
-}
-
 // Whether a page set-up takes the field, or the bits of that name, from items of this class.
 bool decides(unsigned storage_class, const std::string& field)
 {
@@ -276,23 +224,6 @@ void checkThatResolutionCounts(SERVERCONNECTION& server, const std::string& name
                           shellWord(name) + '`');
 }
 
-void checkThatFieldExists(SERVERCONNECTION& server, const DBASEFILEINFO& info, const std::string& assignment)
-{
-    std::string field = assignment.substr(0, assignment.find('='));
-    field.erase(field.find_last_not_of("+-") + 1);
-    if (hasField(info.storage_class, field)) return;
-    const std::string item = classWord(info.storage_class) + ' ' + shellWord(info.name);
-    const std::optional<USERGUI> settings = offeredSettings(server, info);
-    const std::string wanted = settings && hasSetting(*settings, field)
-                                   ? "bin/kxclient settings " + item + ' ' + shellWord(assignment)
-                                   : commandForField(info, assignment);
-    const std::string like = joined(fieldsLike(info.storage_class, field), " or ");
-    throw SERVERERROR(field + ": there is no such field; " +
-                      (!wanted.empty() ? "did you mean `" + wanted + "`?"
-                                       : (like.empty() ? "" : "did you mean " + like + "? ") +
-                                             "`bin/kxclient show --all " + item + "` names them"));
-}
-
 // Its ways in change no print, and another printer or paper also counts for jobs that came before. Their copies stay,
 // also with a move.
 PAGESETUP whatJobsKeep(PAGESETUP pagesetup)
@@ -306,8 +237,8 @@ PAGESETUP whatJobsKeep(PAGESETUP pagesetup)
     return pagesetup;
 }
 
-// On a terminal: the latest job that keeps the former page set-up is most likely one's own. A move would take a paper
-// or ticket that was chosen for a job.
+// On a terminal: the latest job that keeps the former page set-up is most likely one's own. A move would take a
+// paper, ticket or size that was chosen for a job.
 void tellOfEarlierJobs(SERVERCONNECTION& server, const DBASEFILEINFO& pagesetup)
 {
     if (!::isatty(STDERR_FILENO)) return;
@@ -315,7 +246,9 @@ void tellOfEarlierJobs(SERVERCONNECTION& server, const DBASEFILEINFO& pagesetup)
     if (!(itemOf<TYPE_SYSTEMSETTINGS>(server, settings).options & SETTING_FIXED_JOBTICKETS)) return;
     KXJOB latest;
     unfinishedJobs(server, [&](const KXJOB& job) {
-        const bool can_move = job.status != JOBSTATUS_ACTIVE && !job.media_key.isSet() && !job.jobticket_key.isSet();
+        const bool has_own_size = job.pagesetup && job.pagesetup->edited;
+        const bool can_move =
+            job.status != JOBSTATUS_ACTIVE && !job.media_key.isSet() && !job.jobticket_key.isSet() && !has_own_size;
         if (can_move && job.pagesetup_key == pagesetup.key && job.id > latest.id) latest = job;
         return false;
     });
@@ -323,7 +256,7 @@ void tellOfEarlierJobs(SERVERCONNECTION& server, const DBASEFILEINFO& pagesetup)
     std::fflush(stdout);
     std::fprintf(stderr,
                  "Jobs that came before aren't changed, such as %s; "
-                 "`bin/kxclient move --document %u %s` changes it, too\n",
+                 "`bin/kxclient move --document %u %s` prints it so, too\n",
                  plain(latest.name).c_str(), latest.id, shellWord(pagesetup.name).c_str());
 }
 
@@ -331,11 +264,6 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const bool named = arguments.size() > 1 && arguments[1].find('=') == std::string::npos;
     const DBASEFILEINFO info = findItem(server, classNamed(arguments[0]), named ? arguments[1] : "");
-    const auto fieldsOf = [](const PACKETITEM& item) {
-        const QJsonValue json = toJson(item, {.all_fields = true});
-        if (!json.isObject()) throw USAGEERROR("This item is a list; `bin/kxclient change` replaces it");
-        return json.toObject();
-    };
     if (arguments.size() == 1u + named) {
         const QJsonObject fields = fieldsOf(contentOf(server, info));
         const std::vector<SWITCHSTATE> switches = switchesOf(info.storage_class, fields);
@@ -349,22 +277,21 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
     std::vector<SWITCHSTATE> before, after;
     unsigned port_before = 0;
     bool is_for_next_job = false;
+    std::string for_one_print;  // what `print` takes, too
     const auto assignAll = [&](const PACKETITEM& item) {
         QJsonObject fields = fieldsOf(item);
-        QJsonObject usual = fieldsOf(itemOfJson(server, info.storage_class, QJsonObject()));
-        if (usual.contains("intent")) usual["intent"] = 1;  // as addprinter has it
-        usual.remove("colourspace");                        // each printer has its own
         before = switchesOf(info.storage_class, fields);
         port_before = rawPortIn(info.storage_class, fields);
-        for (const std::string& assignment : assignments) {
-            assign(info.storage_class, fields, usual, assignment);
-            checkThatFieldExists(server, info, assignment);
-        }
+        fields = withAssignments(server, info, fields, assignments);
         after = switchesOf(info.storage_class, fields);
         PACKETITEM changed = itemOfJson(server, info.storage_class, fields);
         if (const PAGESETUP* const pagesetup = changed.get<TYPE_PAGESETUP>()) {
             checkThatFieldsCount(server, info.name, *pagesetup, assignments);
-            is_for_next_job = whatJobsKeep(*pagesetup) != whatJobsKeep(*item.get<TYPE_PAGESETUP>());
+            const PAGESETUP& stored = *item.get<TYPE_PAGESETUP>();
+            is_for_next_job = whatJobsKeep(*pagesetup) != whatJobsKeep(stored);
+            PAGESETUP once = forOnePrint(stored, *pagesetup);
+            once.job_flags2 |= pagesetup->job_flags2 & JOB2_DUPLEX;
+            if (once == *pagesetup) for_one_print = lookUnlike(*pagesetup, stored);
         }
         if (const MEDIASETUP* const media = changed.get<TYPE_MEDIASETUP>())
             checkThatResolutionCounts(server, info.name, *media, assignments);
@@ -385,6 +312,13 @@ int setFields(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (info.storage_class == TYPE_MEDIASETUP && assigns("sheet_width=")) tellOfWiderPapers(server, info);
     if (info.storage_class == TYPE_MEDIASETUP && !assigns("sheet_") && !assigns("supply_"))
         tellWhatIsPrintedSo(server, info);
+    const bool is_changed_back = std::ranges::all_of(assignments, [](const std::string& each) {
+        constexpr const char* usual[] = {"=", "=0", "=1", "=100%", "=off", "=sheet"};
+        return std::ranges::any_of(usual, [&](const char* value) { return each.ends_with(value); });
+    });
+    if (info.storage_class == TYPE_PAGESETUP && !is_changed_back &&
+        (is_for_next_job || assigns("copies=") || assigns("media_key=")))
+        tellWhatIsPrintedSo(server, info, for_one_print);
     if (info.storage_class == TYPE_PAGESETUP && assigns("media_key=")) tellOfPrinterWithPaper(server, info);
     if (info.storage_class == TYPE_PAGESETUP && !whatCloses(before).empty() && whatCloses(after).empty())
         tellOfOpenPagesetups(server, itemOf<TYPE_PAGESETUP>(server, info.id).printer_key);
@@ -422,7 +356,7 @@ void checkForFormerCopy(SERVERCONNECTION& server, const DBASEFILEINFO& original,
 {
     const auto withoutInputs = [](PAGESETUP pagesetup) {
         pagesetup.options2 &= ~unsigned{INPUT_ALL};
-        return toJson(PACKETITEM::make<TYPE_PAGESETUP>(std::move(pagesetup)), {.all_fields = true}).toObject();
+        return pagesetup;
     };
     for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUP)) {
         if (info.name != name) continue;

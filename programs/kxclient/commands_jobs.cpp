@@ -15,6 +15,7 @@
 #include <iterator>
 #include <map>
 #include <poll.h>
+#include <ranges>
 #include <set>
 #include <tuple>
 #include <unistd.h>
@@ -62,7 +63,7 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
     printField("Status", statusOf(*job) + (ended(*job) ? "" : ", " + std::to_string(job->percent) + " %"));
     if (goesOn(*job) || isOnSheet(*job)) printField("Waiting", job->waits_for);  // a failed one has all messages below
     printField("From", job->source);
-    printField("Page set-up", nameOfKey(server, job->pagesetup_key));
+    printField("Page set-up", nameOfKey(server, job->pagesetup_key) + chosenFor(server, *job));
     for (const DBASEFILEINFO& printer : itemsOf(server, TYPE_PRINTER))
         if (printer.id == job->printer_id) printField("Printer", printer.name);
     printField("Media", nameOfKey(server, job->media_key.isSet() || !job->pagesetup ? job->media_key
@@ -107,6 +108,14 @@ std::set<unsigned> documentsOf(SERVERCONNECTION& server, const JOBIDLIST& jobs)
     for (const unsigned id : jobs.ids)
         if (const std::optional<KXJOB> job = getJob(server, id)) documents.insert(job->document);
     return documents;
+}
+
+bool isAny(SERVERCONNECTION& server, const JOBIDLIST& jobs, const std::function<bool(const KXJOB&)>& counts)
+{
+    return std::ranges::any_of(jobs.ids, [&](unsigned id) {
+        const std::optional<KXJOB> job = getJob(server, id);
+        return job && counts(*job);
+    });
 }
 
 // A job that is being worked on takes a moment to end.
@@ -217,7 +226,8 @@ void letThinkAgain(const std::string& about)
     constexpr int seconds = 5;
     std::fprintf(stderr, "%s. Ctrl-C within %d seconds keeps all; Enter goes on\n", about.c_str(), seconds);
     pollfd keyboard{STDIN_FILENO, POLLIN, 0};
-    char typed[100];  // unread, it would end the next pause, too
+    if (::poll(&keyboard, 1, 0) > 0) return;  // the shell's next command, typed or pasted already
+    char typed[100];                          // unread, it would end the next pause, too
     if (::poll(&keyboard, 1, seconds * 1000) > 0) std::ignore = ::read(STDIN_FILENO, typed, sizeof typed);
 }
 
@@ -248,9 +258,10 @@ void letOnlyCopiesBeKept(SERVERCONNECTION& server, const JOBIDLIST& jobs, bool w
                       plain(wholePathOf(receivedFile(last[0]).path)));
 }
 
-// Whoever names a queue may think of one printer. `command` is what he does, and what it takes behind the printer.
-void letOtherPrintersGoOn(SERVERCONNECTION& server, const JOBIDLIST& jobs, const char* command,
-                          const std::string& target = "")
+// On a terminal, whoever names a queue may think of one printer. `command` is what he does, and `target` what it takes
+// behind the printer.
+void refuseJobsOfSeveralPrinters(SERVERCONNECTION& server, const JOBIDLIST& jobs, const char* command,
+                                 const std::string& target = "")
 {
     if (!isOnTerminal()) return;
     std::set<int> with_jobs;
@@ -261,8 +272,8 @@ void letOtherPrintersGoOn(SERVERCONNECTION& server, const JOBIDLIST& jobs, const
     if (printers.size() < 2) return;
     std::string names = plain(printers[0].name);
     for (std::size_t i = 1; i < printers.size(); ++i) names += " and " + plain(printers[i].name);
-    letThinkAgain("These are jobs of " + names + "; `bin/kxclient " + command + " --from NAME" + target +
-                  "` takes those of one printer");
+    throw USAGEERROR("These are jobs of " + names + ". `bin/kxclient " + command + " --from NAME" + target +
+                     "` takes those of one printer; or name the jobs' numbers");
 }
 
 // The server keeps the only copy of what nobody has printed.
@@ -340,6 +351,12 @@ std::string copyOfDocument(const KXJOB& job)
     return root.empty() || file.empty() || ::access((root / file).c_str(), R_OK) != 0 ? "" : (root / file).string();
 }
 
+bool isNewer(const std::filesystem::path& file, const std::filesystem::path& other)
+{
+    std::error_code error;
+    return std::filesystem::last_write_time(file, error) > std::filesystem::last_write_time(other, error);
+}
+
 std::string howPagesetupHasChanged(SERVERCONNECTION& server, const KXJOB& job)
 {
     for (const DBASEFILEINFO& pagesetup : itemsOf(server, TYPE_PAGESETUP)) {
@@ -359,6 +376,7 @@ std::string howToPrintAgain(SERVERCONNECTION& server, const KXJOB& finished, con
     if (!ended(finished) || isOnSheet(finished) || copyOfDocument(job).empty()) return {};
     if (moved_to) {
         job.pagesetup_key = moved_to->key;
+        job.pagesetup.reset();
         job.media_key = {};
     }
     const std::string pages = pagesOf(job), copies = job.copies > 1 ? " --copies " + std::to_string(job.copies) : "";
@@ -372,6 +390,9 @@ std::string howToPrintAgain(SERVERCONNECTION& server, const KXJOB& finished, con
     const bool may_ask_itself = job.type == JOBTYPE_POSTSCRIPT || job.type == JOBTYPE_EPS;
     text += "bin/kxclient print" + optionsOf(server, job) + (may_ask_itself ? "" : copies) + ' ' + file;
     if (may_ask_itself && !copies.empty()) text += "\nUnless the document asks for its copies itself, add" + copies;
+    if (job.pagesetup && job.pagesetup->options2 & OPTION2_LOGO && job.pagesetup->logo &&
+        isNewer(wholePathOf(job.pagesetup->logo->path), copyOfDocument(job)))
+        text += "\nIts logo has changed since: " + plain(job.pagesetup->logo->path) + " is printed as it is now";
     return moved_to ? text : text + howPagesetupHasChanged(server, finished);
 }
 
@@ -383,6 +404,14 @@ int holdJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     tellWhatHelps(server, reply, [&](const KXJOB& job) { return howToKeepFromPrinting(server, job); });
     const auto goesOnUnheld = [](const KXJOB& job) { return goesOn(job) && job.status <= JOBSTATUS_WAITING; };
     if (!queueNamed(arguments[0])) tellOfOtherPages(server, jobs, reply, "held", "hold", "", goesOnUnheld);
+    else if (::isatty(STDERR_FILENO)) {
+        const std::size_t coming = unfinishedJobs(server, goesOnUnheld).size();
+        if (coming > 0 || jobs.ids.empty())
+            std::fprintf(stderr,
+                         "Jobs that are still on their way aren't held (%zu at this moment), nor is what comes later. "
+                         "To keep all from being printed: bin/kxclient switch PRINTER off\n",
+                         coming);
+    }
     return result;
 }
 
@@ -402,7 +431,8 @@ int releaseJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 
 bool isStopped(const KXJOB& job)
 {
-    const bool held_by_somebody = job.status == JOBSTATUS_HELD && job.waits_for.empty();
+    const bool held_with_reason = job.flags2 & JOB2_CUT_OFF && job.queue != QUEUE_IMAGE;  // it doesn't fit on its paper
+    const bool held_by_somebody = job.status == JOBSTATUS_HELD && (job.waits_for.empty() || held_with_reason);
     return held_by_somebody || job.status == JOBSTATUS_FAILED;
 }
 
@@ -422,24 +452,48 @@ JOBIDLIST jobsWaitingFor(SERVERCONNECTION& server, const DBASEFILEINFO& printer,
     return {waiting};
 }
 
+// Also a sheet of such pages.
+bool isForBothSides(const KXJOB& job)
+{
+    return job.flags2 & JOB2_DUPLEX || KXFindRipJobPageOfType(job.output_pages, PAGE_DUPLEX);
+}
+
 // A page's size belongs to its page set-up. On a terminal, whoever moves jobs to another printer reads how they keep
 // theirs, and can think again before they come out otherwise.
 void tellOfLostLook(SERVERCONNECTION& server, const JOBIDLIST& jobs, const DBASEFILEINFO& target)
 {
     if (!isOnTerminal()) return;
-    std::map<KXKEY_ELEMENT, std::vector<unsigned>> moved;  // by page set-up
-    for (const unsigned id : jobs.ids)
-        if (const std::optional<KXJOB> job = getJob(server, id); job && !ended(*job))
-            moved[job->pagesetup_key].push_back(id);
-    const auto fieldsOf = [](const PAGESETUP& pagesetup) {
-        return toJson(PACKETITEM::make<TYPE_PAGESETUP>(pagesetup), {.all_fields = true}).toObject();
-    };
     const PAGESETUP to = itemOf<TYPE_PAGESETUP>(server, target.id);
+    std::map<KXKEY_ELEMENT, std::vector<unsigned>> moved;      // by page set-up
+    std::map<KXKEY_ELEMENT, std::vector<unsigned>> for_paper;  // that somebody has chosen for them
+    std::map<std::string, std::vector<unsigned>> for_size;     // the same
+    for (const unsigned id : jobs.ids) {
+        const std::optional<KXJOB> job = getJob(server, id);
+        if (!job || (ended(*job) && !isOnSheet(*job))) continue;
+        PAGESETUP own = job->pagesetup ? *job->pagesetup : PAGESETUP();
+        const bool chose_sides = job->pagesetup && !(own.job_flags2 & JOB2_DUPLEX) && isForBothSides(*job);
+        if (chose_sides) own.job_flags2 |= JOB2_DUPLEX;
+        if (own.edited || chose_sides) for_size[lookLost(own, to)].push_back(id);
+        else moved[job->pagesetup_key].push_back(id);
+        const bool has_other_paper = job->media_key.isSet() && job->media_key != to.media_key;
+        if (has_other_paper && job->pagesetup && job->pagesetup->printer_key == to.printer_key)
+            for_paper[job->media_key].push_back(id);
+    }
     std::string advice;
+    for (const auto& [lost, ids] : for_size)
+        if (!lost.empty())
+            advice += numbersToType(ids) + ": " + plain(target.name) + " prints without" + lost +
+                      ", chosen for this print. To have it there, print the file anew:\n    bin/kxclient print --to " +
+                      shellWord(target.name) + lost + " FILE\n";
+    for (const auto& [paper, ids] : for_paper)
+        advice += numbersToType(ids) + ": " + plain(target.name) + " prints on " +
+                  plain(nameOfKey(server, to.media_key)) +
+                  "; a copy of it with media_key=" + shellWord(nameOfKey(server, paper)) +
+                  " keeps the paper that was chosen\n";
     for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUP)) {
         if (!moved.contains(info.key)) continue;
         const PAGESETUP from = itemOf<TYPE_PAGESETUP>(server, info.id);
-        const std::string lost = lookLost(fieldsOf(from), fieldsOf(to));
+        const std::string lost = lookLost(from, to);
         const bool was_meant = from.printer_key == to.printer_key && from.media_key == to.media_key;
         if (lost.empty() || was_meant) continue;
         const std::string copy = shellWord(info.name + " on " + target.name);
@@ -450,7 +504,7 @@ void tellOfLostLook(SERVERCONNECTION& server, const JOBIDLIST& jobs, const DBASE
                   numbersToType(moved[info.key]) + ' ' + copy + '\n';
     }
     if (advice.empty()) return;
-    letThinkAgain(advice + "Else it is lost");
+    letThinkAgain(advice + "Nothing is moved yet");
 }
 
 // A wall that waited may have been moved to the first of its strips.
@@ -478,6 +532,11 @@ int cancelJobsOf(SERVERCONNECTION& server, const DBASEFILEINFO& printer)
 {
     JOBIDLIST jobs = jobsWaitingFor(server, printer, "cancel");
     std::set<unsigned> documents = documentsOf(server, jobs);
+    std::map<unsigned, std::string> names;  // those of the documents' first pages
+    for (const unsigned document : documents) {
+        const std::optional<KXJOB> first = getJob(server, document);
+        names[document] = first ? plain(first->name) : std::to_string(document);
+    }
     std::vector<PACKETITEM> reply;
     for (JOBIDLIST next = jobs; !next.ids.empty();) {
         std::ranges::move(cancel(server, next, CANCEL_REST), std::back_inserter(reply));
@@ -489,8 +548,27 @@ int cancelJobsOf(SERVERCONNECTION& server, const DBASEFILEINFO& printer)
         });
         jobs.ids.insert(jobs.ids.end(), next.ids.begin(), next.ids.end());
     }
+    if (!documents.empty() && ::isatty(STDERR_FILENO)) {  // others may have printed there, too
+        const auto isLeft = [](const PACKETITEM& item) { return item.get<TYPE_LOGMESSAGE>() != nullptr; };
+        const auto left = static_cast<std::size_t>(std::ranges::count_if(reply, isLeft));
+        std::string of = joined(documents | std::views::take(5), ", ", [&](unsigned each) { return names[each]; });
+        if (documents.size() > 5) of += " and others";
+        std::fprintf(stderr, "Ended jobs: %zu, of %s\n", jobs.ids.size() - left, of.c_str());
+    }
     tellOfKeptFile(server, jobs);
     return tellOfOthers(reply, "cancelled");
+}
+
+// Whoever ends a document while it is printed looks for the pages that are out. The one that is coming may be the last.
+void tellOfPrintedPages(SERVERCONNECTION& server, unsigned document)
+{
+    letThemEnd(server, {unfinishedJobs(server, [&](const KXJOB& job) { return job.document == document; })});
+    for (const unsigned id : jobsOf(server, QUEUE_DONE) | std::views::reverse) {
+        const std::optional<KXJOB> job = id < document ? std::nullopt : getJob(server, id);
+        if (!job || job->document != document || cancelled(*job)) continue;
+        std::fprintf(stderr, "The last page that came out is %s\n", plain(job->name).c_str());
+        return;
+    }
 }
 
 int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -506,16 +584,18 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
                              "` ends all its jobs");
     const JOBIDLIST jobs = jobsNamed(server, arguments);
     const bool by_queue = std::ranges::any_of(arguments, queueNamed);
-    if (by_queue) letOtherPrintersGoOn(server, jobs, "cancel");
+    if (by_queue) refuseJobsOfSeveralPrinters(server, jobs, "cancel");
     letOnlyCopiesBeKept(server, jobs, whole);
     const KXCANCELSCOPE scope = whole ? CANCEL_DOCUMENT : by_queue ? CANCEL_REST : CANCEL_PAGE;
-    std::set<unsigned> documents;
+    std::set<unsigned> documents, whole_documents;
     if (scope == CANCEL_PAGE) documents = documentsOf(server, jobs);
+    if (whole && ::isatty(STDERR_FILENO)) whole_documents = documentsOf(server, jobs);
     const std::vector<PACKETITEM> reply = cancel(server, jobs, scope);
     forgetDocumentsOfOthers(server, reply, documents);
     if (!documents.empty()) letThemEnd(server, jobs);
     tellOfFurtherPages(server, std::move(documents), jobs);
     tellOfKeptFile(server, jobs);
+    if (whole_documents.size() == 1) tellOfPrintedPages(server, *whole_documents.begin());
     return tellOfOthers(reply, "cancelled");
 }
 
@@ -529,19 +609,29 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     arguments.pop_back();
     JOBIDLIST jobs = from.empty() ? jobsNamed(server, arguments)
                                   : jobsWaitingFor(server, findItem(server, TYPE_PRINTER, from), "move");
+    const JOBIDLIST named = jobs;  // the server finds the other pages of their documents
     if (whole) {
+        const bool held_too = isAny(server, named, [](const KXJOB& job) { return job.status == JOBSTATUS_HELD; });
+        std::vector<unsigned> held;  // that stay
         const std::vector<unsigned> pages =
-            unfinishedJobs(server, [documents = documentsOf(server, jobs)](const KXJOB& job) {
-                return documents.contains(job.document) && job.status != JOBSTATUS_ACTIVE;
+            unfinishedJobs(server, [&, documents = documentsOf(server, jobs)](const KXJOB& job) {
+                if (!documents.contains(job.document) || job.status == JOBSTATUS_ACTIVE) return false;
+                const bool stays = job.status == JOBSTATUS_HELD && !held_too;
+                if (stays) held.push_back(job.id);
+                return !stays;
             });
+        if (pages.empty() && !held.empty())  // or the server would advise to print the whole file once more
+            throw SERVERERROR("The document's other pages are held; `bin/kxclient move " + numbersToType(held) + ' ' +
+                              shellWord(pagesetup.name) + "` prints them");
         if (!pages.empty()) jobs.ids = pages;
     }
     const bool by_number = from.empty() && !queueNamed(arguments[0]);
-    if (from.empty() && !by_number) letOtherPrintersGoOn(server, jobs, "move", ' ' + shellWord(pagesetup.name));
+    if (from.empty() && !by_number) refuseJobsOfSeveralPrinters(server, jobs, "move", ' ' + shellWord(pagesetup.name));
     tellOfLostLook(server, jobs, pagesetup);
+    const bool didnt_fit = by_number && isAny(server, named, waitsForMedia);
     const std::vector<PACKETITEM> reply = server.ask(
         KXLP_MOVE_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP, .id = pagesetup.id}),
-                         PACKETITEM::make<TYPE_JOBIDLIST>(jobs), PACKETITEM::make<TYPE_INTVALUE>({whole})});
+                         PACKETITEM::make<TYPE_JOBIDLIST>(named), PACKETITEM::make<TYPE_INTVALUE>({whole})});
     const int result = tellOfOthers(reply, "moved");
     if (by_number) {
         tellWhatHelps(server, reply, [&](const KXJOB& job) { return howToPrintAgain(server, job, &pagesetup); });
@@ -550,10 +640,11 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     for (const PACKETITEM& item : reply)  // the server has tried other pages of whole documents
         if (const auto* const left = item.get<TYPE_JOBIDLIST>())
             jobs.ids.insert(jobs.ids.end(), left->ids.begin(), left->ids.end());
-    // The rest of a document that is being drawn keeps even the same page set-up as it was.
+    // The rest of a document that is being drawn keeps even the same page set-up as it was. What makes a page that
+    // didn't fit smaller isn't for those that do.
     const auto isLeft = [&](const KXJOB& job) {
         const bool is_drawn = job.queue == QUEUE_IMAGE && job.status == JOBSTATUS_ACTIVE;
-        return is_drawn || !(job.pagesetup_key == pagesetup.key);
+        return is_drawn || (!(job.pagesetup_key == pagesetup.key) && (!didnt_fit || waitsForMedia(job)));
     };
     if (by_number) tellOfOtherPages(server, jobs, reply, "moved", "move", ' ' + shellWord(pagesetup.name), isLeft);
     return result;
@@ -564,7 +655,12 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 std::span<const CLIENTCOMMAND> jobCommands()
 {
     static constexpr CLIENTCOMMAND commands[] = {
-        {"print", "FILE...", "prints files and waits until they are delivered", 0, any_number, printFiles,
+        {"print", "[FIELD=VALUE...] FILE...", "prints files and waits until they are delivered", 0, any_number,
+         printFiles,
+         "For this print alone, size, place, rotation=90, mirror=on, duplex=on and the like stand before the file, in the\n"
+         "words that `bin/kxclient set pagesetup SC-P9000` lists:\n"
+         "    bin/kxclient print --to SC-P9000 image_width=600mm poster.pdf\n"
+         "    bin/kxclient print --to SC-P9000 x_scale=50% y_scale=50% poster.pdf\n\n"
          "    --to NAME       with this page set-up or pool; else with the first page set-up\n"
          "    --copies N      instead of what the page set-up says; one-sided pages come 1 1 2 2, not in sets\n"
          "    --media NAME    on this media set-up\n"
@@ -572,12 +668,8 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "    --no-wait       ends as soon as the files are handed over\n"
          "    --test          FILE is one of the server's test prints; without one they are listed",
          nullptr,
-         "Size, rotation and the like belong to a page set-up. This prints 600 mm wide, but into a folder: for your own\n"
-         "printer, write the name that you gave it in place of SC-P9000.\n"
-         "    bin/kxclient copy pagesetup SC-P9000 Wide\n"
-         "    bin/kxclient set pagesetup Wide image_width=600mm\n"
-         "    bin/kxclient print --to Wide poster.pdf\n"
-         "For both sides, write duplex=on in place of image_width=600mm. Single pages, here 3 and 5 to 7:\n"
+         "SC-P9000 prints into a folder: for your own printer, write the name that you gave it.\n"
+         "Single pages, here 3 and 5 to 7:\n"
          "    qpdf --warning-exit-0 poster.pdf --pages . 3,5-7 -- some.pdf && bin/kxclient print --to SC-P9000 some.pdf\n"
          "For sets see docs/printing.md; to look at a page first, or print it later, docs/jobs.md."},
         {"jobs", "[QUEUE]", "the jobs, in the order of their way", 0, 1, listJobs,
@@ -597,7 +689,7 @@ std::span<const CLIENTCOMMAND> jobCommands()
          "sides of a sheet wait together."},
         {"move", "NUMBER...|QUEUE PAGESETUP", "prints jobs with another page set-up, and so on its printer", 2,
          any_number, moveJobs,
-         "    --document      all pages of the job's document\n"
+         "    --document      all pages of the job's document, but held ones only if the job is held, too\n"
          "    --from PRINTER  all jobs that wait for this printer: `bin/kxclient move --from Left Right`\n"
          "Pages that wait for their printer are rendered anew."},
         {"release", "NUMBER...|QUEUE", "lets held jobs go on, and failed ones try again", 1, any_number, releaseJobs,

@@ -5,12 +5,14 @@
 #include "kxlib/items/output.h"
 #include "kxlib/jobs/jobs.h"
 #include "kxlib/log/log.h"
-#include "kxlib/output/cut_sheet.h"
 #include "kxlib/raster/thumbnail.h"
 #include "kxlib/system/start.h"
 #include "kxlib/usergui/options.h"
 #include "programs/kxclient/commands.h"
+#include "programs/kxclient/cut_off.h"
+#include "programs/kxclient/fields.h"
 #include "programs/kxclient/jobs.h"
+#include "programs/kxclient/paper_use.h"
 
 #include <algorithm>
 #include <cstring>
@@ -194,50 +196,6 @@ private:
     std::set<unsigned> other_sheets_;            // sheets may hold pages of several documents
 };
 
-// Lying banners, mostly. False: the name of the page's paper can't be told.
-bool tellOfUnknownRoll(SERVERCONNECTION& server, const std::string& file, const KXJOB& job, double width)
-{
-    const KXKEY_ELEMENT key = job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key;
-    const std::vector<DBASEFILEINFO> papers = itemsOf(server, TYPE_MEDIASETUP);
-    const auto paper = std::ranges::find(papers, key, &DBASEFILEINFO::key);
-    if (paper == papers.end()) return false;
-    std::fprintf(stderr,
-                 "%s gets %.0f mm wide, and a narrower roll cuts it off. Tell the server how wide the roll is, and "
-                 "it turns such pages, also this one while it waits:\nbin/kxclient set media %s sheet_width=610mm\n",
-                 file.c_str(), width, shellWord(paper->name).c_str());
-    return true;
-}
-
-// Banners, mostly, and pictures that name too few dots an inch. False: no such page is known yet.
-bool tellOfLargePage(SERVERCONNECTION& server, const DOCUMENT& document)
-{
-    constexpr double large = 1000;  // mm
-    for (const auto& [id, job] : document.jobs) {
-        // Where pages share a sheet, each has a size of its own, and that of the sheet says nothing.
-        const RIPJOBPAGE* const shared = KXFindRipJobPageOfType(job.output_pages, PAGE_NEST);
-        if ((shared && shared->files.empty()) || job.flags2 & JOB2_DRAXEL_NEST) continue;  // the job is the sheet
-        const RIPJOBPAGE* const page = shared ? shared : KXFindRipJobPageOfType(job.output_pages, PAGE_PRINT);
-        const bool is_on_sheet = job.media && job.media->cut_sheet_width > 0;
-        if (!page || !(page->x_resolution > 0 && page->y_resolution > 0) || is_on_sheet || waitsForMedia(job)) continue;
-        const double width = page->width / page->x_resolution * 25.4, height = page->height / page->y_resolution * 25.4;
-        const double supply = job.media ? job.media->supply_length * 25.4 : 0,
-                     length = height * std::max(1u, job.copies);
-        if (supply > 0 && length > supply) {
-            std::fprintf(stderr, "%s takes %.1f m of a roll that had %.1f m when it was new\n", document.file.c_str(),
-                         length / 1000, supply / 1000);
-            return true;
-        }
-        const bool is_roll_known = job.media && job.media->sheet_width > 0;
-        if (is_roll_known && std::max(width, height) > large) {
-            std::fprintf(stderr, "%s gets %.0f x %.0f mm; `bin/kxclient help print` tells how to print another size\n",
-                         document.file.c_str(), width, height);
-            return true;
-        }
-        if (!is_roll_known && width > large && tellOfUnknownRoll(server, document.file, job, width)) return true;
-    }
-    return false;
-}
-
 // Several copies of a page come one after the other. False: no second page is drawn yet.
 bool tellOfOrder(SERVERCONNECTION& server, const DOCUMENT& document)
 {
@@ -278,6 +236,10 @@ public:
         }
         std::fflush(stdout);
     }
+    void tellOfPaper(SERVERCONNECTION& server, const DOCUMENT& document)
+    {
+        for (const auto& [id, job] : document.jobs) paper_.tell(server, document.file, job);
+    }
     bool haveTold(const DOCUMENT& document, const LOGMESSAGE& warning) const
     {
         return told_.contains(lineFor(document, warning));
@@ -295,7 +257,7 @@ private:
     }
     void tellOf(SERVERCONNECTION& server, const DOCUMENT& document)
     {
-        told_of_size_ = told_of_size_ || tellOfLargePage(server, document);
+        tellOfPaper(server, document);
         told_of_order_ = told_of_order_ || tellOfOrder(server, document);
         if (!::isatty(STDOUT_FILENO)) return;
         for (const auto& [id, job] : document.jobs)
@@ -307,10 +269,10 @@ private:
     }
 
     const std::vector<DOCUMENT>& documents_;
-    std::size_t later_ = 0;                         // the first one that isn't drawn yet
-    std::set<std::string> told_;                    // lines
-    bool told_of_size_ = !::isatty(STDERR_FILENO);  // once will do for many documents
-    bool told_of_order_ = told_of_size_;
+    std::size_t later_ = 0;                          // the first one that isn't drawn yet
+    std::set<std::string> told_;                     // lines
+    bool told_of_order_ = !::isatty(STDERR_FILENO);  // once will do for many documents
+    PAPERUSE paper_;
 };
 
 // Says once where the document stands when none of its jobs has been worked on for a while: its printer is off, for
@@ -343,6 +305,7 @@ void waitForEnd(SERVERCONNECTION& server, DOCUMENT& document, EARLYWARNINGS& war
             while (server.nextPush(0ms)) {}
         }
     }
+    warnings.tellOfPaper(server, document);  // a quick one has ended before anybody looked
 }
 
 void connectAfterRestart(SERVERCONNECTION& server)
@@ -395,7 +358,8 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
     };
     if (!ended(job)) {
         say(lost    ? "is no longer known to the server, whose log tells whether it was printed"
-            : waits ? "isn't printed: it waits, since it doesn't fit on its paper"
+            : waits ? "isn't printed: it waits, since it doesn't fit on its paper" +
+                          (::isatty(STDERR_FILENO) ? "" : reasonOf(job))  // a terminal gets commands
             : job.status == JOBSTATUS_FAILED ? "failed"
                                              : std::string("was removed from the ") + nameOf(job.queue) + " queue");
         return false;
@@ -433,84 +397,6 @@ bool report(SERVERCONNECTION& server, const std::string& file, const KXJOB& job,
     }
     return true;
 }
-
-// How large a page may be to fit on its cut sheet, in percent. 0: somebody has chosen its size or paper, or how it
-// lies.
-int percentThatFits(const KXJOB& job)
-{
-    const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-    const CUTSHEET sheet = cutSheetOf(job);
-    if (!page || !page->width || !page->height || !(page->x_resolution > 0 && page->y_resolution > 0) ||
-        !sheet.isKnown() || !job.pagesetup || job.media_key.isSet() || job.flags2 & JOB2_DRAXEL_NEST)
-        return 0;
-    const PAGESETUP& setup = *job.pagesetup;
-    const bool has_own_size =
-        setup.image_width > 0 || setup.image_height > 0 || setup.x_scale != 1 || setup.y_scale != 1;
-    if (has_own_size || setup.options1 & OPTION1_ROTATION) return 0;
-    const auto room = [](const SHEETEXTENT& extent) { return extent.length - extent.before - extent.after; };
-    const auto [narrow, wide] = std::minmax({page->width / page->x_resolution, page->height / page->y_resolution});
-    const auto [narrow_room, wide_room] = std::minmax({room(sheet.across), room(sheet.down)});
-    const int percent = static_cast<int>(100 * std::min(narrow_room / narrow, wide_room / wide));
-    return percent < 100 ? percent : 0;
-}
-
-// Pages that don't fit on their paper.
-class PAGESCUTOFF {
-public:
-    void add(const KXJOB& job)
-    {
-        percent_ = std::min(percent_, ids_.empty() || job.pagesetup_key == pagesetup_key_ ? percentThatFits(job) : 0);
-        pagesetup_key_ = job.pagesetup_key;
-        media_key_ = job.pagesetup ? job.pagesetup->media_key : job.media_key;
-        on_roll_ = !(job.media && job.media->cut_sheet_width > 0);
-        const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
-        by_frame_ = by_frame_ || (page && page->flags & PAGEFLAG_CUT_BY_FRAME);
-        ids_.push_back(job.id);
-    }
-    void tellHowTheyGoOn(SERVERCONNECTION& server) const
-    {
-        if (ids_.empty() || !::isatty(STDERR_FILENO)) return;
-        const std::string numbers = numbersToType(ids_);
-        std::fflush(stdout);
-        if (percent_ > 0) tellHowTheyFit(server, numbers);
-        if (by_frame_) {
-            std::fprintf(stderr, "To print what its template shows:\n    bin/kxclient release %s\n", numbers.c_str());
-            return;
-        }
-        // There is one roll in a printer, but sheets of all sizes.
-        if (on_roll_)
-            std::fprintf(stderr,
-                         "With another roll in the printer, first tell its width:\n"
-                         "    bin/kxclient set media %s sheet_width=914mm\nThen, or to",
-                         shellWord(nameOfKey(server, media_key_)).c_str());
-        else std::fputs("To", stderr);
-        std::fprintf(stderr,
-                     " print what fits:\n    bin/kxclient release %s\n"
-                     "For another size, strips, or other sheets (\"A3 and envelopes\" in docs/network.md), make a page "
-                     "set-up, and then:\n    bin/kxclient move %s NAME\n",
-                     numbers.c_str(), numbers.c_str());
-    }
-
-private:
-    void tellHowTheyFit(SERVERCONNECTION& server, const std::string& numbers) const
-    {
-        const std::string name = nameOfKey(server, pagesetup_key_), percent = std::to_string(percent_),
-                          copy = shellWord(name + ' ' + percent);
-        std::string make;
-        if (std::ranges::count(itemsOf(server, TYPE_PAGESETUP), name + ' ' + percent, &DBASEFILEINFO::name) == 0)
-            make = "bin/kxclient copy pagesetup " + shellWord(name) + ' ' + copy +
-                   " &&\n    bin/kxclient set pagesetup " + copy + " x_scale=" + percent + "% y_scale=" + percent +
-                   "% &&\n    ";
-        std::fprintf(stderr, "To print all of it, at %s %%:\n    %sbin/kxclient move %s %s\n", percent.c_str(),
-                     make.c_str(), numbers.c_str(), copy.c_str());
-    }
-
-    std::vector<unsigned> ids_;
-    int percent_ = 100;
-    KXKEY_ELEMENT pagesetup_key_;  // of all, unless `percent_` is 0
-    KXKEY_ELEMENT media_key_;      // of the last one
-    bool on_roll_ = false, by_frame_ = false;
-};
 
 DBASEFILEINFO pagesetupFor(SERVERCONNECTION& server, const std::string& name)
 {
@@ -561,6 +447,38 @@ void checkFiles(const ARGUMENTS& files)
     }
 }
 
+// Whoever prints a corrected file may not know that the wrong one still comes, too. Others may have files of that name,
+// so only what came from where `first` did counts, the first job of this print.
+void tellOfEarlierPrints(SERVERCONNECTION& server, KXKEY_ELEMENT pagesetup, const ARGUMENTS& files, unsigned first)
+{
+    if (!::isatty(STDERR_FILENO)) return;
+    const std::optional<KXJOB> own = getJob(server, first);
+    if (!own) return;
+    std::set<unsigned> unfinished;  // documents
+    unfinishedJobs(server, [&](const KXJOB& job) {
+        if (job.document < first && job.source == own->source && job.pagesetup_key == pagesetup && goesOn(job))
+            unfinished.insert(job.document);
+        return false;
+    });
+    std::map<std::string, std::vector<unsigned>> earlier;  // by the name of their first page, which has no number
+    for (const std::string& file : files) earlier[StripTrailingFileExtensions(fs::path(file).filename().string())];
+    for (const unsigned document : unfinished)
+        if (const std::optional<KXJOB> job = getJob(server, document))
+            if (const auto found = earlier.find(job->name); found != earlier.end()) found->second.push_back(document);
+    // More than a few of one name are different ones, such as a loop makes.
+    std::erase_if(earlier, [](const auto& entry) { return entry.second.empty() || entry.second.size() > 3; });
+    if (earlier.empty()) return;
+    std::vector<unsigned> documents;
+    for (const auto& [name, of_name] : earlier) documents.insert(documents.end(), of_name.begin(), of_name.end());
+    const std::string others = earlier.size() > 1 ? " and " + std::to_string(earlier.size() - 1) + " more" : "";
+    std::fprintf(stderr,
+                 documents.size() == 1 ? "An earlier print of %s hasn't ended; if this one replaces it: "
+                                         "`bin/kxclient cancel --document %s`\n"
+                                       : "Earlier prints of %s haven't ended; if this one replaces them: "
+                                         "`bin/kxclient cancel --document %s`\n",
+                 (plain(earlier.begin()->first) + others).c_str(), numbersToType(documents).c_str());
+}
+
 }  // namespace
 
 int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
@@ -570,7 +488,7 @@ int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
         throw USAGEERROR(
             '"' + arguments[0] +
             "\" is no job number. To see a file before it is printed:\n    bin/kxclient switch PRINTER off && "
-            "bin/kxclient print --no-wait " +
+            "bin/kxclient print --no-wait --to PRINTER " +
             shellWord(arguments[0]) + "\nThat tells the number to write in its place");
     const unsigned id = number(arguments[0], "job number");
     if (isOtherThanPicture(arguments[1]))
@@ -578,7 +496,10 @@ int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
     const std::optional<KXJOB> job = getJob(server, id);
     if (!job) throw SERVERERROR("There is no job " + arguments[0]);
     if (job->rendered_preview.empty())
-        throw SERVERERROR("Job " + arguments[0] + " has no preview" + (ended(*job) ? "" : " yet"));
+        throw SERVERERROR("Job " + arguments[0] + " has no preview" +
+                          (!ended(*job)             ? " yet"
+                           : job->flags & JOB_ASSET ? ", but its sheet has: `bin/kxclient jobs print` tells the number"
+                                                    : ""));
     savePicture(server, id, arguments[1]);
     if (job->queue == QUEUE_RENDER)
         throw SERVERERROR("Job " + arguments[0] + " is still being drawn, and what is missing is white in " +
@@ -590,24 +511,40 @@ int savePreview(SERVERCONNECTION& server, ARGUMENTS arguments)
 
 int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
-    const std::string to = takeOption(arguments, "--to"), copies = takeOption(arguments, "--copies"),
-                      media = takeOption(arguments, "--media"), ticket = takeOption(arguments, "--ticket");
+    unsigned copies = 0;  // those of the page set-up
+    if (std::ranges::count(arguments, "--copies") > 0)
+        copies = number(takeOption(arguments, "--copies"), "number of copies");
+    const std::string to = takeOption(arguments, "--to"), media = takeOption(arguments, "--media"),
+                      ticket = takeOption(arguments, "--ticket");
     const bool test = takeFlag(arguments, "--test"), wait = !takeFlag(arguments, "--no-wait");
     if (test && arguments.empty()) {
         for (const std::string& name : testPrints(server)) std::puts(name.c_str());
         return 0;
     }
-    if (arguments.empty()) throw USAGEERROR("A file is needed");
+    const auto assignments = std::ranges::stable_partition(arguments, [](const std::string& word) {
+        const std::size_t equals = word.find('=');  // a value may be a path
+        return equals == word.npos || word.find('/') < equals || ::access(word.c_str(), F_OK) == 0;
+    });
+    ARGUMENTS chosen(assignments.begin(), assignments.end());
+    arguments.erase(assignments.begin(), assignments.end());
+    if (arguments.empty())
+        throw USAGEERROR("A file is needed" + (chosen.empty() ? "" : "; none is named " + chosen.back()));
     if (test) checkTestPrints(server, arguments);
     else checkFiles(arguments);
-    JOBREQUEST request{.pagesetup_key = pagesetupFor(server, to).key};
-    if (!copies.empty()) request.copies = number(copies, "number of copies");
+    const DBASEFILEINFO pagesetup = pagesetupFor(server, to);
+    JOBREQUEST request{.pagesetup_key = pagesetup.key, .copies = copies};
     if (!media.empty())
         request.media_key = findItem(server, TYPE_MEDIASETUP, media,
                                      "`bin/kxclient items media` lists them, and `bin/kxclient copy media NAME " +
                                          shellWord(media) + "` makes it from another one")
                                 .key;
     if (!ticket.empty()) request.jobticket_key = findItem(server, TYPE_JOBTICKET, ticket).key;
+    if (std::erase(chosen, "duplex=on") > 0) request.flags2 |= JOB2_DUPLEX;
+    std::vector<PACKETITEM> wanted;
+    if (!chosen.empty()) {
+        wanted = one<TYPE_PAGESETUP>(pagesetupForOnePrint(server, pagesetup, chosen));
+        request.pagesetup_key = {};  // a server that doesn't know how to print so refuses that
+    }
 
     std::vector<DOCUMENT> documents;
     std::map<unsigned, unsigned> document_of;
@@ -615,9 +552,10 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
     for (const std::string& file : arguments) {
         try {
             request.name = test ? file : fs::path(file).filename().string();
-            const INTVALUE id =
-                test ? server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_TEST_PRINT, one<TYPE_JOBREQUEST>(request))
-                     : server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, one<TYPE_JOBREQUEST>(request), file);
+            std::vector<PACKETITEM> items = wanted;
+            items.push_back(PACKETITEM::make<TYPE_JOBREQUEST>(request));
+            const INTVALUE id = test ? server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_TEST_PRINT, items)
+                                     : server.askFor<TYPE_INTVALUE>(KXLP_SUBMIT_JOB, items, file);
             std::printf("%s: job %d\n", file.c_str(), id.value);
             documents.emplace_back(file, request.name, static_cast<unsigned>(id.value), document_of);
         } catch (const CONNECTIONLOST&) {  // sent once more, it might be printed twice
@@ -626,9 +564,15 @@ int printFiles(SERVERCONNECTION& server, ARGUMENTS arguments)
                          file.c_str());
             printed = false;
             connectAfterRestart(server);
+        } catch (const SERVERERROR& error) {
+            if (wanted.empty() || error.code != KXLP_ERR_FAILED || !error.reasons.empty()) throw;
+            throw SERVERERROR("This server is of an earlier version, which takes " + chosen[0] +
+                              " only in a page set-up");
         }
     }
     std::fflush(stdout);
+    if (!test && !documents.empty())
+        tellOfEarlierPrints(server, pagesetup.key, arguments, documents[0].jobs.begin()->first);
     if (wait && !documents.empty() && ::isatty(STDERR_FILENO))
         std::fprintf(stderr, "Ctrl-C ends only this command; `bin/kxclient cancel --document %s` ends the print\n",
                      documents.size() == 1 ? std::to_string(documents[0].jobs.begin()->first).c_str() : "NUMBER");

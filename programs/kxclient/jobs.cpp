@@ -1,6 +1,8 @@
 #include "programs/kxclient/jobs.h"
 
+#include "kxlib/output/pagesetup.h"
 #include "programs/kxclient/commands.h"
+#include "programs/kxclient/measures.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -89,13 +91,25 @@ std::string jobLine(const KXJOB& job, const std::vector<DBASEFILEINFO>& printers
     return text + plain(printer + "  " + job.name + reasonOf(job) + warningOf(job));
 }
 
+std::string chosenFor(SERVERCONNECTION& server, const KXJOB& job)
+{
+    if (!job.pagesetup) return {};
+    const std::string sides = job.flags2 & ~job.pagesetup->job_flags2 & JOB2_DUPLEX ? " duplex=on" : "";
+    if (!job.pagesetup->edited) return sides;
+    PAGESETUP stored;
+    for (const DBASEFILEINFO& info : itemsOf(server, TYPE_PAGESETUP))
+        if (info.key == job.pagesetup_key) stored = itemOf<TYPE_PAGESETUP>(server, info.id);
+    return sides + lookUnlike(forOnePrint(stored, *job.pagesetup), stored);
+}
+
 std::string optionsOf(SERVERCONNECTION& server, const KXJOB& job)
 {
-    const auto option = [&](const char* name, KXKEY_ELEMENT key) {
-        return key.isSet() ? name + shellWord(nameOfKey(server, key)) : "";
+    const auto option = [&](const char* word, KXKEY_ELEMENT key) {
+        const std::string name = nameOfKey(server, key);
+        return name.empty() ? "" : word + (name == gone_item ? "NAME" : shellWord(name));
     };
     return option(" --to ", job.pagesetup_key) + option(" --media ", job.media_key) +
-           option(" --ticket ", job.jobticket_key);
+           option(" --ticket ", job.jobticket_key) + chosenFor(server, job);
 }
 
 bool waitsForMedia(const KXJOB& job)

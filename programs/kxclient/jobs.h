@@ -40,6 +40,8 @@ std::vector<unsigned> jobsOf(SERVERCONNECTION& server, int queue);
 // Those for which `counts` holds, in the order of their way, so that none is missed that moves on meanwhile.
 std::vector<unsigned> unfinishedJobs(SERVERCONNECTION& server, const std::function<bool(const KXJOB&)>& counts);
 std::string jobLine(const KXJOB& job, const std::vector<DBASEFILEINFO>& printers);
+// What was chosen for this print alone, as " image_width=600mm".
+std::string chosenFor(SERVERCONNECTION& server, const KXJOB& job);
 std::string optionsOf(SERVERCONNECTION& server, const KXJOB& job);  // " --to NAME" and the like, for `print`
 // The page doesn't fit on its paper, and somebody has to decide what becomes of it. If it has given way to others on a
 // full disk, it is held.

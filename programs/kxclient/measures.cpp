@@ -1,12 +1,14 @@
 #include "programs/kxclient/measures.h"
 
 #include "kxlib/colour/colourspace.h"
+#include "kxlib/items/json.h"
 #include "kxlib/items/setup.h"
 #include "programs/kxclient/commands.h"
 #include "programs/kxclient/switches.h"
 
 #include <QJsonArray>
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <cstdio>
 #include <functional>
@@ -25,7 +27,8 @@ struct MEASURE {
 };
 constexpr MEASURE length{
     "inches", {{"mm", 25.4}, {"cm", 2.54}, {"m", 0.0254}, {"in", 1}}, "600mm, 60cm, or 23.62 for inches"},
-    scale{"times", {{"%", 100}}, "150% or 1.5"}, duration{"seconds", {{"days", 1.0 / 86400}}, "30days"};
+    scale{"times", {{"%", 100}}, "150% or 1.5"}, duration{"seconds", {{"days", 1.0 / 86400}}, "30days"},
+    angle{"degrees", {{"", 1}}, "30"};
 
 constexpr struct {
     const char* field;
@@ -169,6 +172,11 @@ void tellOfSheet(const DBASEFILEINFO& item, const QJsonObject& fields, const ISA
                      shellWord(item.name).c_str());
 }
 
+QJsonObject fieldsOf(const PAGESETUP& pagesetup)
+{
+    return toJson(PACKETITEM::make<TYPE_PAGESETUP>(pagesetup), {.all_fields = true}).toObject();
+}
+
 int copiesOf(const QJsonObject& pagesetup) { return std::max(pagesetup["copies"].toInt(), 1); }
 
 std::string assignmentOf(const char* field, const MEASURE& measure, double value)
@@ -182,6 +190,7 @@ std::string assignmentOf(const char* field, const MEASURE& measure, double value
 
 std::string exampleFor(const std::string& field)
 {
+    if (field.starts_with("intent")) return "0 for perceptual, 1 relative, 2 saturation, 3 absolute";
     const MEASURE* const measure = measureOf(field);
     return measure ? measure->example : "";
 }
@@ -204,6 +213,43 @@ QJsonValue withoutUnits(const QJsonValue& json)
     return fields;
 }
 
+void checkScale(const QJsonObject& fields, const std::string& assignment)
+{
+    constexpr double largest_usual = 20;  // for a drawing of 1:20
+    const std::string field = assignment.substr(0, assignment.find('='));
+    const double times = fields[field.c_str()].toDouble();  // 0 for "200%", which is still a text
+    if (measureOf(field) == &scale && times > largest_usual && ::isatty(STDERR_FILENO))
+        throw USAGEERROR(assignment + " is " + measureText(times, scale) + ". Type " + assignment + "%, or" +
+                         assignmentOf(field.c_str(), scale, times));
+}
+
+void checkSizes(const QJsonObject& fields, std::span<const std::string> assignments)
+{
+    constexpr std::pair<const char*, const char*> count_together[] = {
+        {"x_scale", "y_scale"},          {"y_scale", "x_scale"},     {"image_width", "image_height"},
+        {"image_height", "image_width"}, {"x_scale", "image_width"}, {"x_scale", "image_height"}};
+    const auto isAssigned = [&](const std::string& field) {
+        return std::ranges::any_of(assignments, [&](const std::string& each) { return each.starts_with(field + '='); });
+    };
+    for (const std::string& each : assignments) {
+        const std::string field = each.substr(0, each.find('='));
+        if (measureOf(field) == &length && std::isdigit(each.back()) && fields[field.c_str()].toDouble() != 0)
+            throw USAGEERROR(each + " needs a unit, such as " + each + "mm or " + each + "in");
+    }
+    for (const auto& [chosen, other] : count_together) {
+        const double value = fields[chosen].toDouble(), stored = fields[other].toDouble();
+        const MEASURE& measure = *measureOf(other);
+        const bool spoils = &measure == &scale ? stored != value : stored > 0 && value > 0;
+        if (isAssigned(chosen) && !isAssigned(other) && spoils)
+            throw USAGEERROR("Also type" + assignmentOf(other, measure, &measure == &scale ? value : 0) +
+                             ", or the page set-up's" + assignmentOf(other, measure, stored) + " counts, too");
+    }
+    for (const SWITCHSTATE& state : switchesOf(TYPE_PAGESETUP, fields))
+        if (state.name == "rotation" && state.value != "free" && isAssigned("rotation_angle"))
+            throw USAGEERROR("Also type rotation=free, or the page isn't turned by that angle");
+    if (::isatty(STDERR_FILENO)) tellOfCrop(fields, isAssigned);
+}
+
 void listMeasures(const QJsonObject& pagesetup)
 {
     std::printf("%-20s %d\n", "copies", copiesOf(pagesetup));
@@ -214,8 +260,9 @@ void listMeasures(const QJsonObject& pagesetup)
     }
 }
 
-std::string lookLost(const QJsonObject& from, const QJsonObject& to)
+std::string lookLost(const PAGESETUP& from_setup, const PAGESETUP& to_setup)
 {
+    const QJsonObject from = fieldsOf(from_setup), to = fieldsOf(to_setup);
     std::string lost;
     for (const auto& row : measured) {
         const auto isUsual = [&](double value) { return value == 0 || (value == 1 && &row.measure == &scale); };
@@ -223,12 +270,22 @@ std::string lookLost(const QJsonObject& from, const QJsonObject& to)
         if (isUsual(value) || !isUsual(to[row.field].toDouble())) continue;
         lost += assignmentOf(row.field, row.measure, value);
     }
-    if (from["options1"].toInt() & ~to["options1"].toInt() & OPTION1_MIRROR) lost += " mirror=on";
+    constexpr const char* names[] = {"duplex", "rotation", "mirror", "negative", "trim"};
+    const std::vector<SWITCHSTATE> states = switchesOf(TYPE_PAGESETUP, from), others = switchesOf(TYPE_PAGESETUP, to),
+                                   usual = switchesOf(TYPE_PAGESETUP, fieldsOf({}));
+    for (std::size_t i = 0; i < states.size(); ++i) {
+        const auto& [name, value, possible, input] = states[i];
+        if (std::ranges::count(names, name) == 0 || value == usual[i].value || others[i].value != usual[i].value)
+            continue;
+        lost += ' ' + name + '=' + value;
+        if (value == "free") lost += assignmentOf("rotation_angle", angle, from["rotation_angle"].toDouble());
+    }
     return lost;
 }
 
-std::string lookUnlike(const QJsonObject& pagesetup, const QJsonObject& other)
+std::string lookUnlike(const PAGESETUP& its_setup, const PAGESETUP& other_setup)
 {
+    const QJsonObject pagesetup = fieldsOf(its_setup), other = fieldsOf(other_setup);
     std::string own;
     const std::vector<SWITCHSTATE> states = switchesOf(TYPE_PAGESETUP, pagesetup),
                                    others = switchesOf(TYPE_PAGESETUP, other);
@@ -238,6 +295,8 @@ std::string lookUnlike(const QJsonObject& pagesetup, const QJsonObject& other)
     for (const auto& row : measured)
         if (const double value = pagesetup[row.field].toDouble(); value != other[row.field].toDouble())
             own += assignmentOf(row.field, row.measure, value);
+    if (const double value = pagesetup["rotation_angle"].toDouble(); value != other["rotation_angle"].toDouble())
+        own += assignmentOf("rotation_angle", angle, value);
     return own;
 }
 

@@ -90,17 +90,24 @@ void tellOfOpenPagesetups(SERVERCONNECTION& server, KXKEY_ELEMENT printer, const
          commandsFor(names, changes));
 }
 
-void tellWhatIsPrintedSo(SERVERCONNECTION& server, const DBASEFILEINFO& media)
+void tellWhatIsPrintedSo(SERVERCONNECTION& server, const DBASEFILEINFO& changed, const std::string& for_one_print)
 {
     if (!::isatty(STDERR_FILENO)) return;
+    const bool is_paper = changed.storage_class == TYPE_MEDIASETUP;
     std::vector<std::string> names;
-    for (const auto& [info, pagesetup] : allOf<TYPE_PAGESETUP>(server))
-        if (pagesetup.media_key == media.key) names.push_back(plain(info.name));
+    for (const auto& [info, pagesetup] : allOf<TYPE_PAGESETUP>(server)) {
+        // Whoever has given a page set-up another name than its printer's knows for which documents it is.
+        const bool is_for_all = info.id == changed.id && info.name == nameOfKey(server, pagesetup.printer_key);
+        if (is_for_all || pagesetup.media_key == changed.key) names.push_back(plain(info.name));
+    }
     if (names.empty()) return;
-    tell("All that comes to " + joined(names, " or ") +
-             " is printed so now. For some documents only, change it back, and change a copy that you print with "
-             "--media NAME",
-         "bin/kxclient copy media " + shellWord(media.name) + " NAME");
+    const std::string all = "All that comes to " + joined(names, " or ") + " is printed so now. For ";
+    if (!for_one_print.empty())
+        return tell(all + "one print alone, change it back, and",
+                    "bin/kxclient print --to " + shellWord(changed.name) + for_one_print + " FILE");
+    tell(all + "some documents only, change it back, and change a copy that you print with " +
+             (is_paper ? "--media" : "--to") + " NAME",
+         "bin/kxclient copy " + classWord(changed.storage_class) + ' ' + shellWord(changed.name) + " NAME");
 }
 
 void tellOfPrinterWithPaper(SERVERCONNECTION& server, const DBASEFILEINFO& pagesetup)

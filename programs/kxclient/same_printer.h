@@ -11,8 +11,9 @@ void tellOfWiderPapers(SERVERCONNECTION& server, const DBASEFILEINFO& media);
 // still print there. With a mask they get it, too.
 void tellOfOpenPagesetups(SERVERCONNECTION& server, KXKEY_ELEMENT printer, const std::string& mask = {});
 
-// After a change of how a paper is printed: what all comes out so, if page set-ups name that paper.
-void tellWhatIsPrintedSo(SERVERCONNECTION& server, const DBASEFILEINFO& media);
+// After a change of how a paper or a page set-up prints: what all comes out so. A change that can be made for one print
+// alone is named as " image_width=600mm".
+void tellWhatIsPrintedSo(SERVERCONNECTION& server, const DBASEFILEINFO& changed, const std::string& for_one_print = {});
 
 // After a page set-up got another paper: that belongs to another printer, which it doesn't print on.
 void tellOfPrinterWithPaper(SERVERCONNECTION& server, const DBASEFILEINFO& pagesetup);

@@ -21,7 +21,7 @@ unsigned number(const std::string& text, const char* what)
 {
     unsigned value = 0;
     const auto read = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (read.ec != std::errc() || read.ptr != text.data() + text.size())
+    if (read.ec != std::errc() || read.ptr != text.data() + text.size() || value == 0)
         throw USAGEERROR("\"" + text + "\" is no " + what);
     return value;
 }
@@ -175,7 +175,7 @@ std::string nameOfKey(SERVERCONNECTION& server, KXKEY_ELEMENT key)
                    : "";
     } catch (const SERVERERROR& error) {
         if (!error.code) throw;
-        return "(gone, or not to be seen)";
+        return gone_item;
     }
 }
 
