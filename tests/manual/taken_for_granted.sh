@@ -48,7 +48,9 @@ docs/printing.md)
     document flyer.pdf 2 144 216
     document wall.pdf 1 11339 200
     plans plans.pdf notes.pdf letter.pdf
-    posters any.pdf label.pdf long.pdf plan.pdf P-1.pdf P-2.pdf
+    document poster.pdf 1 1191 1684  # larger than what its crops take
+    document long.pdf 1 144 9200
+    posters any.pdf label.pdf plan.pdf P-1.pdf P-2.pdf
     document slides.pdf 1 960 540
     python3 -m zipfile -c plans.zip P-1.pdf P-2.pdf
     mkdir photos
