@@ -657,6 +657,8 @@ TEST(CommandLine, doesWhatAnOperatorNeeds)
         {"removed", "settings media " + media, {"There is no media"}},
         {"a wrong class", "items printesr", {"There is no class of items named \"printesr\""}},
         {"a wrong command", "prnit x", {"There is no command \"prnit\"; did you mean print?"}},
+        {"another word for it", "stop 1", {"did you mean cancel or switch?"}},
+        {"an option that is a field", "print --width 60cm a.pdf", {"has no option --width; type image_width=60cm"}},
         {"too few words", "cancel", {"Usage: kxclient cancel NUMBER...|QUEUE"}},
         {"help", "help settings", {"kxclient settings media 'Glossy"}},
         {"a missing file", "print nothing.pdf", {"Can't read nothing.pdf: No such file"}},

@@ -63,6 +63,31 @@ bool mayMean(const std::string& typed, const std::string& name)
            typed.substr(0, typed.size() - 1) == name;
 }
 
+// What people type, though it is called otherwise here.
+constexpr struct {
+    const char *typed, *instead;
+} called_otherwise[] = {
+    // clang-format off
+    {"delete", "did you mean cancel or remove?"},
+    {"pause", "did you mean hold or switch?"},
+    {"reprint", "did you mean release?"},
+    {"status", "did you mean jobs or printers?"},
+    {"stop", "did you mean cancel or switch?"},
+    {"--duplex", "type duplex=on"},
+    {"--height", "type image_height=60cm"},
+    {"--priority", "see \"Print an urgent job first\" in docs/jobs.md"},
+    {"--rotate", "type rotation=90"},
+    {"--urgent", "see \"Print an urgent job first\" in docs/jobs.md"},
+    {"--width", "type image_width=60cm"},
+    // clang-format on
+};
+
+std::string insteadOf(const std::string& typed, const std::string& unless_known)
+{
+    const auto found = std::ranges::find_if(called_otherwise, [&](const auto& row) { return typed == row.typed; });
+    return found == std::end(called_otherwise) ? unless_known : found->instead;
+}
+
 const CLIENTCOMMAND& commandNamed(const std::string& name)
 {
     std::string similar;
@@ -71,8 +96,9 @@ const CLIENTCOMMAND& commandNamed(const std::string& name)
             if (name == command.name) return command;
             if (mayMean(name, command.name)) similar += (similar.empty() ? "" : " or ") + std::string(command.name);
         }
-    throw USAGEERROR("There is no command \"" + name + "\"; " +
-                     (similar.empty() ? "`bin/kxclient help` lists them" : "did you mean " + similar + '?'));
+    throw USAGEERROR(
+        "There is no command \"" + name + "\"; " +
+        insteadOf(name, similar.empty() ? "`bin/kxclient help` lists them" : "did you mean " + similar + '?'));
 }
 
 bool hasOption(const CLIENTCOMMAND& command, const std::string& option)
@@ -174,11 +200,12 @@ int run(ARGUMENTS arguments)
         return DONE;
     }
     arguments.erase(arguments.begin());
+    const std::string help_of_command = "see `bin/kxclient help " + std::string(command.name) + '`' +
+                                        (*command.elsewhere ? '\n' + std::string(command.elsewhere) : "");
     for (const std::string& argument : arguments)
         if (argument.starts_with("--") && !hasOption(command, argument))
-            throw USAGEERROR("\"" + std::string(command.name) + "\" has no option " + argument +
-                             "; see `bin/kxclient help " + command.name + '`' +
-                             (*command.elsewhere ? std::string("\n") + command.elsewhere : ""));
+            throw USAGEERROR("\"" + std::string(command.name) + "\" has no option " + argument + "; " +
+                             (command.run == printFiles ? insteadOf(argument, help_of_command) : help_of_command));
     if (arguments.size() < command.fewest || arguments.size() > command.most) {
         std::fprintf(stderr, "Usage: kxclient %s\n", callOf(command).c_str());
         return CALLED_WRONGLY;
