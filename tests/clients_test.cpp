@@ -971,6 +971,13 @@ TEST(CommandLine, tellsOnATerminalWhatElseCanBeDoneWithAJob)
                 HasSubstr("without negative=on, chosen for this print"));
 
     server.client("set pagesetup SC-P9000 nesting=on");
+    server.client("print --no-wait --to SC-P9000 " + KXShellWord(server.root / "card.pdf"));
+    ASSERT_TRUE(waitUntil([&] { return !jobWith("nest +waiting", "card page 2").empty(); })) << server.client("jobs");
+    server.client("hold " + jobWith("nest +waiting", "card page 2"));
+    server.client("flush SC-P9000");
+    ASSERT_TRUE(waitUntil([&] { return !jobWith("nested +waiting", "card").empty(); })) << server.client("jobs");
+    EXPECT_EQ(server.client("move --document " + jobWith("nested +waiting", "card") + " Half"), "")
+        << "its sheet isn't printed yet";
     std::ofstream(server.root / "wall.pdf") << document({"0 0 2800 9000 re f"}, 2800, 9000);
     server.client("print --no-wait --to SC-P9000 " + KXShellWord(server.root / "wall.pdf"));
     EXPECT_TRUE(waitUntil([&] {

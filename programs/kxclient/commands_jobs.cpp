@@ -620,7 +620,8 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
                 if (stays) held.push_back(job.id);
                 return !stays;
             });
-        if (pages.empty() && !held.empty())  // or the server would advise to print the whole file once more
+        // Or the server would advise to print the whole file once more.
+        if (pages.empty() && !held.empty() && !isAny(server, named, isOnSheet))
             throw SERVERERROR("The document's other pages are held; `bin/kxclient move " + numbersToType(held) + ' ' +
                               shellWord(pagesetup.name) + "` prints them");
         if (!pages.empty()) jobs.ids = pages;
