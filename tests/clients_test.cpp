@@ -821,7 +821,7 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
         {"bin/kxclient copy media SC-P9000 New; bin/kxclient set media New driver_file_name=drv-epson-sc-p9500.so "
          "sheet_width=610mm",
          "The roll's width isn't known now"},
-        {"bin/kxclient copy media SC-P9000 \"Rag d'Arches\"", "whatever paper is in"},
+        {"bin/kxclient copy media SC-P9000 \"Rag d'Arches\"", "such as 'Rag d'\\''Arches 2'"},
         {"bin/kxclient set media SC-P9000 sheet_width=420mm",
          "for i in 'Glossy paper, 720 dpi' 'Rag d'\\''Arches'; do bin/kxclient set media \"$i\" sheet_width=420mm; done"},
         {"bin/kxclient settings media SC-P9000 'Platen gap=Large'", "SC-P9000 prints on another media set-up: Glossy"},

@@ -345,10 +345,10 @@ void tellOfCopy(const DBASEFILEINFO& copy, const INPUTSTATE& inputs)
                      "bin/kxclient set %s %s hot_folder=on\n",
                      classWord(copy.storage_class).c_str(), shellWord(copy.name).c_str());
     if (copy.storage_class == TYPE_MEDIASETUP)
-        std::fputs(
-            "Its jobs are printed at once, whatever paper is in. A second `bin/kxclient addprinter` lets them wait: see "
-            "\"Jobs for another paper wait\" in docs/jobs.md\n",
-            stderr);
+        std::fprintf(stderr,
+                     "Its jobs are printed at once, whatever paper is in. A second name for the printer, such as %s, "
+                     "lets them wait while it is switched off: see \"Jobs for another paper wait\" in docs/jobs.md\n",
+                     shellWord(copy.name + " 2").c_str());
 }
 
 // Whoever follows a recipe for the second time goes on with the copy of the first, and with all that was changed there.
