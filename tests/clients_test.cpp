@@ -1042,6 +1042,9 @@ TEST(CommandLine, setsUpUsersAndLogsThemIn)
     ::setenv("KXCLIENT_USER", "anna", 1);
     ::setenv("KXCLIENT_PASSWORD", "first", 1);
     EXPECT_EQ(server.client("jobs"), "");
+    server.client("mask pagesetup Plots 740");
+    server.client("copy pagesetup Plots Drafts");
+    EXPECT_EQ(server.client("items pagesetup --user berta" + typing("third")), "") << "the copy is closed, too";
     EXPECT_EQ(server.client("jobs --user berta" + typing("third")), "") << "whose password is another one";
     ::unsetenv("KXCLIENT_USER");
     ::unsetenv("KXCLIENT_PASSWORD");

@@ -118,6 +118,7 @@ template <unsigned Type> std::vector<STORED<Type>> allOf(SERVERCONNECTION& serve
     return all;
 }
 
+unsigned maskOf(const DBASEFILEINFO& info);                 // who may read, change and use it
 std::uint64_t versionOf(SERVERCONNECTION& server, int id);  // another one after each change of the item
 
 // Stores what `change` makes of an item. Another client may have changed the item since it was read; then the change is

@@ -333,6 +333,14 @@ template <class Item> void forgetInputs(Item& copy)
     copy.tcp_port = 0;
 }
 
+// Whom the original is closed to, the copy is, too.
+void closeLike(SERVERCONNECTION& server, const DBASEFILEINFO& original, const DBASEFILEINFO& copy)
+{
+    const unsigned own = maskOf(copy), wanted = own & (0700 | maskOf(original));
+    if (wanted != own)
+        server.ask(KXLP_CHMOD_ITEM, one<TYPE_DBREQUEST>({.id = copy.id, .value = static_cast<int>(wanted)}));
+}
+
 // On a terminal: what a copy doesn't do by itself.
 void tellOfCopy(const DBASEFILEINFO& copy, const INPUTSTATE& inputs)
 {
@@ -399,6 +407,7 @@ int copyItem(SERVERCONNECTION& server, ARGUMENTS arguments)
         media->supply_since = 0;
     }
     const DBASEFILEINFO made = storeNew(server, name, std::move(copy));
+    closeLike(server, info, made);
     printItemLine(made);
     const INPUTSTATE inputs = inputsOf(server, made);
     tellOfCopy(made, inputs);

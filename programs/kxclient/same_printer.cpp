@@ -70,12 +70,11 @@ void tellOfWiderPapers(SERVERCONNECTION& server, const DBASEFILEINFO& media)
 void tellOfOpenPagesetups(SERVERCONNECTION& server, KXKEY_ELEMENT printer, const std::string& mask)
 {
     if (!::isatty(STDERR_FILENO) || !printer.isSet()) return;
-    constexpr unsigned others_read = 04;
     std::vector<std::string> names;
     PAGESETUP open;  // has the inputs of them all
     for (const auto& [info, pagesetup] : allOf<TYPE_PAGESETUP>(server)) {
         const unsigned inputs = pagesetup.options2 & INPUT_ALL;
-        const bool is_seen = !mask.empty() && info.ownership.value_or(OWNERSHIP()).mask & others_read;
+        const bool is_seen = !mask.empty() && maskOf(info) & PERMISSION_READ;
         if (pagesetup.printer_key != printer || (!inputs && !is_seen)) continue;
         names.push_back(info.name);
         open.options2 |= inputs;

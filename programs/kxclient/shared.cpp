@@ -140,6 +140,8 @@ DBASEFILEINFO findItem(SERVERCONNECTION& server, unsigned storage_class, const s
     throw SERVERERROR(text);
 }
 
+unsigned maskOf(const DBASEFILEINFO& info) { return info.ownership.value_or(OWNERSHIP()).mask; }
+
 std::uint64_t versionOf(SERVERCONNECTION& server, int id)
 {
     return server.askFor<TYPE_DBASEFILEINFO>(KXLP_GET_ITEM_INFO, one<TYPE_DBREQUEST>({.id = id})).version;
