@@ -948,7 +948,8 @@ TEST(CommandLine, tellsOnATerminalWhatElseCanBeDoneWithAJob)
     std::ofstream(server.root / "card.pdf") << document({"", ""}, 150, 240);
     for (const auto& [printed, says] :
          {std::pair{"Office --copies 6 card.pdf", "6 copies of 53 x 85 mm take a sheet each, and 10 fit side by side"},
-          {"Office card.pdf card.pdf card.pdf card.pdf", "The first 6 pages of 53 x 85 mm take a sheet each"},
+          {"Office card.pdf card.pdf card.pdf card.pdf",
+           "The first 6 pages of 53 x 85 mm take a sheet each, and 10 fit side by side: see \"Names from a list\""},
           {"SC-P9000 --copies 30 card.pdf", "30 copies of 53 x 85 mm take 2.5 m of the roll, and 21 fit side by side"}})
         EXPECT_THAT(type(std::string("bin/kxclient print --to ") + printed), HasSubstr(says));
 

@@ -10,6 +10,7 @@
 #include <cmath>
 #include <cstdio>
 #include <optional>
+#include <span>
 
 namespace {
 
@@ -102,6 +103,16 @@ unsigned fittingBeside(const CUTSHEET& paper, PRINTEDSIZE page)
                     timesIn(across.length, page.height) * timesIn(down.length, page.width));
 }
 
+// Whether the manual's command that lays such pages side by side leaves them as large as they are.
+bool keepsSizeBeside(PRINTEDSIZE page, bool on_roll)
+{
+    constexpr PRINTEDSIZE for_sheets[] = {{148, 210}, {105, 148}, {74, 105}}, for_rolls[] = {{420, 594}, {297, 420}};
+    const auto [narrow, wide] = std::minmax(page.width, page.height);
+    for (const PRINTEDSIZE& size : on_roll ? std::span<const PRINTEDSIZE>(for_rolls) : for_sheets)
+        if (std::abs(narrow - size.width) < 2 && std::abs(wide - size.height) < 2) return true;
+    return false;
+}
+
 }  // namespace
 
 // Each page and copy gets a sheet or a piece of the roll for itself.
@@ -125,9 +136,10 @@ bool PAPERUSE::tellOfRoomBeside(const KXJOB& job)
     if (on_roll) std::fprintf(stderr, "%.1f m of the roll", printed * height / 1000);
     else std::fputs("a sheet each", stderr);
     std::fprintf(stderr, ", and %u fit side by side: see \"%s\" in docs/printing.md\n", fitting,
-                 is_one_page ? "Business cards, labels, signs"
-                 : on_roll   ? "Different posters side by side on the roll"
-                             : "Two or more pages on a sheet");
+                 is_one_page                        ? "Business cards, labels, signs"
+                 : !keepsSizeBeside(*size, on_roll) ? "Names from a list"
+                 : on_roll                          ? "Different posters side by side on the roll"
+                                                    : "Two or more pages on a sheet");
     return true;
 }
 
