@@ -507,21 +507,6 @@ void tellOfLostLook(SERVERCONNECTION& server, const JOBIDLIST& jobs, const DBASE
     letThinkAgain(advice + "Nothing is moved yet");
 }
 
-// A wall that waited may have been moved to the first of its strips.
-void tellOfOtherParts(SERVERCONNECTION& server, const JOBIDLIST& jobs, const DBASEFILEINFO& target)
-{
-    if (!::isatty(STDERR_FILENO)) return;
-    constexpr double edge = 2;  // inches: who cuts off less means no strip
-    const PAGESETUP to = itemOf<TYPE_PAGESETUP>(server, target.id);
-    if (std::max({to.crop_left, to.crop_top, to.crop_right, to.crop_bottom}) < edge) return;
-    const std::optional<KXJOB> job = getJob(server, jobs.ids[0]);
-    if (!job || ended(*job) || !(job->pagesetup_key == target.key)) return;
-    const std::string file = copyOfDocument(*job);
-    std::fprintf(stderr,
-                 "%s prints only a part of the page. For each other part:\n    bin/kxclient print --to NAME %s\n",
-                 plain(target.name).c_str(), file.empty() ? "FILE" : shellWord(file).c_str());
-}
-
 std::vector<PACKETITEM> cancel(SERVERCONNECTION& server, const JOBIDLIST& jobs, KXCANCELSCOPE scope)
 {
     return server.ask(KXLP_CANCEL_JOBS,
@@ -559,18 +544,6 @@ int cancelJobsOf(SERVERCONNECTION& server, const DBASEFILEINFO& printer)
     return tellOfOthers(reply, "cancelled");
 }
 
-// Whoever ends a document while it is printed looks for the pages that are out. The one that is coming may be the last.
-void tellOfPrintedPages(SERVERCONNECTION& server, unsigned document)
-{
-    letThemEnd(server, {unfinishedJobs(server, [&](const KXJOB& job) { return job.document == document; })});
-    for (const unsigned id : jobsOf(server, QUEUE_DONE) | std::views::reverse) {
-        const std::optional<KXJOB> job = id < document ? std::nullopt : getJob(server, id);
-        if (!job || job->document != document || cancelled(*job)) continue;
-        std::fprintf(stderr, "The last page that came out is %s\n", plain(job->name).c_str());
-        return;
-    }
-}
-
 int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
 {
     const std::string from = takeOption(arguments, "--from");
@@ -587,15 +560,13 @@ int cancelJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
     if (by_queue) refuseJobsOfSeveralPrinters(server, jobs, "cancel");
     letOnlyCopiesBeKept(server, jobs, whole);
     const KXCANCELSCOPE scope = whole ? CANCEL_DOCUMENT : by_queue ? CANCEL_REST : CANCEL_PAGE;
-    std::set<unsigned> documents, whole_documents;
+    std::set<unsigned> documents;
     if (scope == CANCEL_PAGE) documents = documentsOf(server, jobs);
-    if (whole && ::isatty(STDERR_FILENO)) whole_documents = documentsOf(server, jobs);
     const std::vector<PACKETITEM> reply = cancel(server, jobs, scope);
     forgetDocumentsOfOthers(server, reply, documents);
     if (!documents.empty()) letThemEnd(server, jobs);
     tellOfFurtherPages(server, std::move(documents), jobs);
     tellOfKeptFile(server, jobs);
-    if (whole_documents.size() == 1) tellOfPrintedPages(server, *whole_documents.begin());
     return tellOfOthers(reply, "cancelled");
 }
 
@@ -634,10 +605,8 @@ int moveJobs(SERVERCONNECTION& server, ARGUMENTS arguments)
         KXLP_MOVE_JOBS, {PACKETITEM::make<TYPE_DBREQUEST>({.storage_class = TYPE_PAGESETUP, .id = pagesetup.id}),
                          PACKETITEM::make<TYPE_JOBIDLIST>(named), PACKETITEM::make<TYPE_INTVALUE>({whole})});
     const int result = tellOfOthers(reply, "moved");
-    if (by_number) {
+    if (by_number)
         tellWhatHelps(server, reply, [&](const KXJOB& job) { return howToPrintAgain(server, job, &pagesetup); });
-        tellOfOtherParts(server, jobs, pagesetup);
-    }
     for (const PACKETITEM& item : reply)  // the server has tried other pages of whole documents
         if (const auto* const left = item.get<TYPE_JOBIDLIST>())
             jobs.ids.insert(jobs.ids.end(), left->ids.begin(), left->ids.end());
