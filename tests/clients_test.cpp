@@ -798,6 +798,7 @@ TEST(CommandLine, tellsOnATerminalWhatIsOftenMeantOtherwise)
          "{print $1}')",
          "'exam.pdf' --pages $(printf '. %.0s' {1..3}) -- sets.pdf"},
         {"bin/kxclient set pagesetup SC-P9000 x_scale=2", "such as plan page 5; `bin/kxclient move --document"},
+        {"bin/kxclient set pagesetup SC-P9000 x_scale=3", "print --to 'SC-P9000' x_scale=300% y_scale=100% FILE"},
         {"bin/kxclient set pagesetup SC-P9000 x_scale=200", "Type x_scale=200%, or x_scale=20000%"},
         {"bin/kxclient set pagesetup SC-P9000 image_width=600mm",
          "bin/kxclient print --to 'SC-P9000' image_width=600mm FILE"},

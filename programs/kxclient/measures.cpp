@@ -109,6 +109,13 @@ std::string measureText(double value, const MEASURE& measure)
 
 using ISASSIGNED = std::function<bool(const std::string& field)>;
 
+ISASSIGNED isAssignedIn(std::span<const std::string> assignments)
+{
+    return [=](const std::string& field) {
+        return std::ranges::any_of(assignments, [&](const std::string& each) { return each.starts_with(field + '='); });
+    };
+}
+
 void tellOfStretching(const DBASEFILEINFO& item, const QJsonObject& fields, const ISASSIGNED& isAssigned)
 {
     const double width = fields["image_width"].toDouble(), height = fields["image_height"].toDouble();
@@ -228,9 +235,7 @@ void checkSizes(const QJsonObject& fields, std::span<const std::string> assignme
     constexpr std::pair<const char*, const char*> count_together[] = {
         {"x_scale", "y_scale"},          {"y_scale", "x_scale"},     {"image_width", "image_height"},
         {"image_height", "image_width"}, {"x_scale", "image_width"}, {"x_scale", "image_height"}};
-    const auto isAssigned = [&](const std::string& field) {
-        return std::ranges::any_of(assignments, [&](const std::string& each) { return each.starts_with(field + '='); });
-    };
+    const ISASSIGNED isAssigned = isAssignedIn(assignments);
     for (const std::string& each : assignments) {
         const std::string field = each.substr(0, each.find('='));
         if (measureOf(field) == &length && std::isdigit(each.back()) && fields[field.c_str()].toDouble() != 0)
@@ -292,11 +297,12 @@ std::string lookUnlike(const PAGESETUP& its_setup, const PAGESETUP& other_setup)
     for (std::size_t i = 0; i < states.size(); ++i)
         if (states[i].value != others[i].value) own += ' ' + states[i].name + '=' + states[i].value;
     if (copiesOf(pagesetup) != copiesOf(other)) own += " copies=" + std::to_string(copiesOf(pagesetup));
+    const auto isUnlike = [&](const char* field) { return pagesetup[field].toDouble() != other[field].toDouble(); };
     for (const auto& row : measured)
-        if (const double value = pagesetup[row.field].toDouble(); value != other[row.field].toDouble())
-            own += assignmentOf(row.field, row.measure, value);
-    if (const double value = pagesetup["rotation_angle"].toDouble(); value != other["rotation_angle"].toDouble())
-        own += assignmentOf("rotation_angle", angle, value);
+        if (isUnlike(row.field) || (row.partner && isUnlike(row.partner)))  // `print` takes both scales or none
+            own += assignmentOf(row.field, row.measure, pagesetup[row.field].toDouble());
+    if (isUnlike("rotation_angle"))
+        own += assignmentOf("rotation_angle", angle, pagesetup["rotation_angle"].toDouble());
     return own;
 }
 
@@ -304,9 +310,7 @@ void tellWhatFieldsMean(const DBASEFILEINFO& item, const QJsonObject& fields, st
 {
     if (!::isatty(STDERR_FILENO)) return;
     std::fflush(stdout);
-    const ISASSIGNED isAssigned = [&](const std::string& field) {
-        return std::ranges::any_of(assignments, [&](const std::string& each) { return each.starts_with(field + '='); });
-    };
+    const ISASSIGNED isAssigned = isAssignedIn(assignments);
     for (const auto& row : measured) {
         const double value = fields[row.field].toDouble();
         if (!isAssigned(row.field) || value == 0) continue;  // 0 stands for the usual value
