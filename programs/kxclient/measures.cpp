@@ -25,8 +25,7 @@ struct MEASURE {
     } others[4];        // the first one is what users have in mind
     const char* example;
 };
-constexpr MEASURE length{
-    "inches", {{"mm", 25.4}, {"cm", 2.54}, {"m", 0.0254}, {"in", 1}}, "600mm, 60cm, or 23.62 for inches"},
+constexpr MEASURE length{"inches", {{"mm", 25.4}, {"cm", 2.54}, {"m", 0.0254}, {"in", 1}}, "600mm, 60cm or 23.62in"},
     scale{"times", {{"%", 100}}, "150% or 1.5"}, duration{"seconds", {{"days", 1.0 / 86400}}, "30days"},
     angle{"degrees", {{"", 1}}, "30"};
 
