@@ -270,10 +270,8 @@ void refuseJobsOfSeveralPrinters(SERVERCONNECTION& server, const JOBIDLIST& jobs
     std::vector<DBASEFILEINFO> printers = itemsOf(server, TYPE_PRINTER);
     std::erase_if(printers, [&](const DBASEFILEINFO& printer) { return !with_jobs.contains(printer.id); });
     if (printers.size() < 2) return;
-    std::string names = plain(printers[0].name);
-    for (std::size_t i = 1; i < printers.size(); ++i) names += " and " + plain(printers[i].name);
-    throw USAGEERROR("These are jobs of " + names + ". `bin/kxclient " + command + " --from NAME" + target +
-                     "` takes those of one printer; or name the jobs' numbers");
+    throw USAGEERROR("These are jobs of " + joined(printers, " and ", &DBASEFILEINFO::name) + ". `bin/kxclient " +
+                     command + " --from NAME" + target + "` takes those of one printer; or name the jobs' numbers");
 }
 
 // The server keeps the only copy of what nobody has printed.
