@@ -66,8 +66,7 @@ int showJob(SERVERCONNECTION& server, ARGUMENTS arguments)
     printField("Page set-up", nameOfKey(server, job->pagesetup_key) + chosenFor(server, *job));
     for (const DBASEFILEINFO& printer : itemsOf(server, TYPE_PRINTER))
         if (printer.id == job->printer_id) printField("Printer", printer.name);
-    printField("Media", nameOfKey(server, job->media_key.isSet() || !job->pagesetup ? job->media_key
-                                                                                    : job->pagesetup->media_key));
+    printField("Media", nameOfKey(server, paperOf(*job)));
     printField("Ticket", nameOfKey(server, job->jobticket_key));
     printField("Copies", std::to_string(std::max(1u, job->copies)) +
                              (job->copies_printed ? ", " + std::to_string(job->copies_printed) + " printed" : ""));

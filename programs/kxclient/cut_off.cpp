@@ -52,7 +52,7 @@ void PAGESCUTOFF::add(const KXJOB& job)
 {
     percent_ = std::min(percent_, ids_.empty() || job.pagesetup_key == pagesetup_key_ ? percentThatFits(job) : 0);
     pagesetup_key_ = job.pagesetup_key;
-    media_key_ = job.pagesetup ? job.pagesetup->media_key : job.media_key;
+    media_key_ = paperOf(job);
     on_roll_ = !(job.media && job.media->cut_sheet_width > 0);
     const RIPJOBPAGE* const page = KXFindRipJobPageOfType(job.output_pages, PAGE_IMAGED);
     by_frame_ = by_frame_ || (page && page->flags & PAGEFLAG_CUT_BY_FRAME);

@@ -21,6 +21,11 @@ int queueNamed(const std::string& name)
     return found == std::end(queues) ? 0 : static_cast<int>(found->queue);
 }
 
+KXKEY_ELEMENT paperOf(const KXJOB& job)
+{
+    return job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key;
+}
+
 bool isJoined(const KXJOB& job) { return job.queue == QUEUE_NESTED || job.queue == QUEUE_DUPLEXED; }
 
 bool ended(const KXJOB& job) { return job.queue == QUEUE_DONE || isJoined(job); }

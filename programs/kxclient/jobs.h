@@ -26,6 +26,7 @@ inline constexpr struct {
 const char* nameOf(KXQUEUE queue);
 int queueNamed(const std::string& name);  // 0: there is none
 
+KXKEY_ELEMENT paperOf(const KXJOB& job);  // its media set-up, or its page set-up's
 bool isJoined(const KXJOB& job);
 bool ended(const KXJOB& job);
 bool goesOn(const KXJOB& job);

@@ -33,9 +33,8 @@ std::optional<PRINTEDSIZE> printedSize(const KXJOB& job)
 // Lying banners, mostly. False: the name of the page's paper can't be told.
 bool tellOfUnknownRoll(SERVERCONNECTION& server, const std::string& file, const KXJOB& job, double width)
 {
-    const KXKEY_ELEMENT key = job.media_key.isSet() || !job.pagesetup ? job.media_key : job.pagesetup->media_key;
     const std::vector<DBASEFILEINFO> papers = itemsOf(server, TYPE_MEDIASETUP);
-    const auto paper = std::ranges::find(papers, key, &DBASEFILEINFO::key);
+    const auto paper = std::ranges::find(papers, paperOf(job), &DBASEFILEINFO::key);
     if (paper == papers.end()) return false;
     std::fprintf(stderr,
                  "%s gets %.0f mm wide, and a narrower roll cuts it off. Tell the server how wide the roll is, and "
