@@ -41,6 +41,7 @@ struct READER {
     std::optional<RESAMPLER::SETUP> scaling;  // empty: the picture has the page's resolution
     std::unique_ptr<RESAMPLER> scaler;  // made for the first line, since the server may yet refuse the page's size
     bool black_ink = false;             // line art is printed with that alone
+    bool lacks_proof = false;           // and the document's job says so
 };
 
 bool isUsable(double resolution) { return std::isfinite(resolution) && resolution >= LEAST_RESOLUTION; }
@@ -65,6 +66,20 @@ double resolutionThatFits(const PICTURE& picture, const KXJOB& job, const PAGESE
               "choose another",
               width / fitting * 25.4, height / fitting * 25.4);
     return fitting;
+}
+
+bool isLight(const PICTURE& picture) { return picture.type == SEP_RGB || picture.type == SEP_GREY; }
+
+// Whoever wants inks to show the colour of the press's paper wants a proof. Light in a PDF goes through the press
+// profile, but light in a picture goes straight to the printer's.
+void warnOfMissingProof(READER& reader, const PAGESETUP& pagesetup)
+{
+    constexpr unsigned absolute_colorimetric = 3;
+    if (reader.lacks_proof || !isLight(reader.picture) || reader.black_ink) return;
+    reader.lacks_proof = pagesetup.intent == absolute_colorimetric && !isDrawnInLight(pagesetup);
+    if (reader.lacks_proof)
+        KXLOG(LOG_LEVEL_WARNING, "The picture isn't proofed, since it isn't in CMYK. Put it into a PDF, such as by "
+                                 "img2pdf, and print that");
 }
 
 // Pixels at the page's resolution.
@@ -121,6 +136,7 @@ int nextPage(READER& reader, const KXJOB& job, const PAGESETUP& pagesetup, doubl
     page.page_number = reader.number;
     const unsigned colours = scanlinebufColours(picture.format);
     reader.black_ink = picture.black_and_white && !isDrawnInLight(pagesetup);
+    warnOfMissingProof(reader, pagesetup);
     if (reader.black_ink) describeColourspace(page, SEP_CMYK, 4, picture.format.bits);
     else if (picture.type == SEP_NONE) describePlates(page, picture.colours, picture.format.bits);
     else describeColourspace(page, picture.type, colours, picture.format.bits);
@@ -174,8 +190,7 @@ int readScaled(READER& reader, SCANLINEBUF& line)
 int readPicture(READER& reader, SCANLINEBUF& line)
 {
     if (const int result = readScaled(reader, line)) return result;
-    const bool is_light = reader.picture.type == SEP_RGB || reader.picture.type == SEP_GREY;
-    if (is_light && scanlinebufHaveAlpha(line))
+    if (isLight(reader.picture) && scanlinebufHaveAlpha(line))
         line.bits == 16 ? blendWithWhite<std::uint16_t>(line) : blendWithWhite<std::uint8_t>(line);
     return 0;
 }

@@ -521,6 +521,33 @@ TEST_F(ImageFilter, fitsPicturesThatNameNoSizeOntoCommonSheets)
     }
 }
 
+TEST_F(ImageFilter, saysWhichPicturesAreNotProofed)
+{
+    const KIND page{.photometric = PHOTOMETRIC_RGB, .samples = 3, .bits = 8};
+    const struct {
+        const char* what;
+        std::string file;
+        SERVER_COLOURSPACE printer;
+        unsigned intent;
+        bool says_so;
+    } cases[] = {
+        {"RGB", jpegFile(3, JCS_RGB, 72, 200), CS_CMYK, 3, true},
+        {"two pages, once", tiffOfSeveral({page, page}), CS_CMYK, 3, true},
+        {"for daily work", jpegFile(3, JCS_RGB, 72, 200), CS_CMYK, 1, false},
+        {"CMYK, which is proofed", jpegFile(4, JCS_CMYK, 72, 155), CS_CMYK, 3, false},
+        {"a printer that proofs no RGB at all", jpegFile(3, JCS_RGB, 72, 200), CS_RGB, 3, false},
+    };
+    unsigned number = 7000;
+    for (const auto& c : cases) {
+        const KXLOGJOB log(++number);
+        pagesetup.colourspace = c.printer;
+        pagesetup.intent = c.intent;
+        std::vector<DRAWN> pages;
+        ASSERT_EQ(draw(c.file, pages), 1) << c.what;
+        EXPECT_EQ(GetErrorMessagesOfLevelWithBacklog(LOG_LEVEL_WARNING, 600, number).size(), c.says_so) << c.what;
+    }
+}
+
 TEST_F(ImageFilter, turnsPicturesAsTheirOrientationSays)
 {
     // The places in the stored picture of 21 x 70 pixels, of the upright one's first pixel and of the next to it.
