@@ -807,8 +807,9 @@ TEST_F(SheetServer, aMovedPageIsPrintedAsIfItHadComeThere)
             waitUntil([&] { return jobsIn(server, QUEUE_PRINT).size() == 2 && jobsIn(server, QUEUE_IMAGE).empty(); }));
         const std::vector<KXJOB> pages = jobsIn(server, QUEUE_PRINT);
         if (held) server.client("hold " + std::to_string(pages[0].id));
-        const std::string move = "move --document " + std::to_string(pages[1].id) + (held ? " Plain" : " Duplex");
-        server.client(move);
+        const std::string move =
+            "move --document " + std::to_string(pages[1].id) + " 4000000" + (held ? " Plain" : " Duplex");
+        EXPECT_NE(server.client(move).find("job 4000000 isn't moved: it is gone"), std::string::npos);
         if (held) {
             EXPECT_EQ(pictures(1, 4), (TEXTS{"MMMM/MMMM/"}));
             EXPECT_NE(server.client(move).find("pages are held"), std::string::npos) << "nothing else is left";

@@ -530,7 +530,8 @@ REPLY setJobStatus(REQUEST& request)
     return reply;
 }
 
-// What is still to be printed of their documents, if anything is. Held pages stay, unless one of them was named.
+// What is still to be printed of their documents; the job itself if nothing is. Held pages stay, unless one of them was
+// named.
 JOBIDLIST withTheirDocuments(const JOBIDLIST& asked)
 {
     std::set<unsigned> jobs, documents, held;
@@ -546,7 +547,12 @@ JOBIDLIST withTheirDocuments(const JOBIDLIST& asked)
         for (const JOB& job : KXJobGetGenericQueue(queue))
             if ((job->status == JOBSTATUS_HELD ? held : documents).contains(job->document)) jobs.insert(job->id);
     jobs.merge(pagesOnSheets(documents, held));
-    return jobs.empty() ? asked : JOBIDLIST{{jobs.begin(), jobs.end()}};
+    std::set<unsigned> moving;  // documents; of the others, users read why nothing moves
+    for (const unsigned id : jobs)
+        if (const JOB job = KXJobFindByJobIDReadonly(id)) moving.insert(job->document);
+    for (const unsigned id : asked.ids)
+        if (const JOB job = KXJobFindByJobIDReadonly(id); !job || !moving.contains(job->document)) jobs.insert(id);
+    return {{jobs.begin(), jobs.end()}};
 }
 
 // The jobs go on with another page set-up, and so on its printer. With a 1 behind the list, their whole documents do.
