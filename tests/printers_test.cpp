@@ -496,6 +496,20 @@ TEST_F(Printers, aFailedJobIsCuredByMendingWhatItLacked)
     server.client("release " + id);
     EXPECT_TRUE(getsDone(id));
     EXPECT_THAT(server.client("job " + id), testing::ContainsRegex("Ticket +Brand"));
+
+    const fs::path card = server.root / "card.ps";
+    std::ofstream(card) << "%!PS\nnothing";
+    const std::string size = " trim=off crop_left=0 image_width=50.8mm ";
+    server.client("print --no-wait --to " + printer.name + size + shellWord(card));
+    id = idOf(QUEUE_IMAGE, JOBSTATUS_FAILED);
+    const std::string received = jobsIn(server, QUEUE_IMAGE).at(0).input_pages.at(0).received_files.at(0).path;
+    std::ofstream(server.root / received) << ADDEDPRINTER::small_page;
+    const std::string removed = server.client("remove pagesetup " + printer.name);
+    server.client("release " + id);
+    const std::size_t restore = removed.find("restore pagesetup");
+    server.client(removed.substr(restore, removed.find('`', restore) - restore));
+    EXPECT_TRUE(getsDone(id));
+    EXPECT_THAT(server.client("job " + id), HasSubstr(" 50.8 x ")) << "the size that was chosen for this print";
 }
 
 TEST_F(Printers, aJobIsRecordedWithTheMediaThatItWasRenderedFor)

@@ -482,7 +482,9 @@ REPLY setJobStatus(REQUEST& request)
         renewed.kept_pagesetup.reset();
         keepPagesetup(renewed);
         const auto& kept = failed->kept_pagesetup;
-        if (kept && kept->pagesetup.edited) keepForOnePrint(renewed, kept->pagesetup);
+        const bool is_for_one_print = kept && kept->pagesetup.edited;
+        if (is_for_one_print && storedPagesetupOf(renewed)) keepForOnePrint(renewed, kept->pagesetup);
+        else if (is_for_one_print) renewed.kept_pagesetup = kept;  // its page set-up is removed, and may be restored
         KXJobUpdate(id, [&](KXJOB& job) { job.kept_pagesetup = renewed.kept_pagesetup; });
         if (isForFormerDriver(*failed)) for_former_driver.push_back(id);
         else if (failed->queue == QUEUE_RENDER) {
