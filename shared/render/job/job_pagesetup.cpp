@@ -48,6 +48,7 @@ void keepForOnePrint(KXJOB& job, const PAGESETUP& wanted)
     if (!pagesetup) return;
     KEPTPAGESETUP kept = job.kept_pagesetup ? *job.kept_pagesetup : KEPTPAGESETUP();
     kept.pagesetup = forOnePrint(*pagesetup, wanted);
+    kept.pagesetup.edited = true;  // also if its client hasn't said so
     job.kept_pagesetup = std::move(kept);
 }
 
