@@ -33,6 +33,26 @@ void worksOnAJob(const INSTALLATION& node)
     ASSERT_TRUE(waitUntil([&] { return !fs::is_empty(workDirectory(node, "raster")); }));
 }
 
+// The node runs these commands before it draws a document.
+void switchOnWith(INSTALLATION& node, const std::string& before_drawing)
+{
+    fs::create_directory(node.root / "programs");
+    std::ofstream(node.root / "programs/gs") << "#!/bin/sh\n" << before_drawing << "\nexec /usr/bin/gs \"$@\"\n";
+    fs::permissions(node.root / "programs/gs", fs::perms::owner_all);
+    const std::string programs = std::getenv("PATH");
+    ::setenv("PATH", ((node.root / "programs").string() + ':' + programs).c_str(), 1);
+    switchOn(node);
+    ::setenv("PATH", programs.c_str(), 1);
+}
+
+// Its documents stay in work, however fast it is, until letDraw.
+void switchOnHeld(INSTALLATION& node)
+{
+    switchOnWith(node, "while [ -e '" + (node.root / "held").string() + "' ]; do :; done");
+    std::ofstream(node.root / "held") << "";
+}
+void letDraw(const INSTALLATION& node) { fs::remove(node.root / "held"); }
+
 void useCurve(const INSTALLATION& server, int percent)
 {
     KXDOTGAINCURVE curve;
@@ -189,11 +209,13 @@ TEST(Cluster, aPageGoesToThePrinterThatANodeRendersItFor)
         const std::vector<KXJOB> jobs = jobsIn(master, QUEUE_RENDER);
         return !jobs.empty() && jobs[0].status == JOBSTATUS_ACTIVE && jobs[0].percent > 0;
     }));
+    ::kill(node.process(), SIGSTOP);
     const KXKEY_ELEMENT other = add<TYPE_PRINTER>(
         master, "Other",
         {.flags = PRINTER_ENABLED, .driver_file_name = "vez-adevi-va-r9000.so"});  // it delivers nowhere
     change<TYPE_PAGESETUP>(master, [&](PAGESETUP& pagesetup) { pagesetup.printer_key = other; });
     EXPECT_FALSE(jobsIn(master, QUEUE_RENDER).empty()) << "the node was faster";
+    ::kill(node.process(), SIGCONT);
     EXPECT_TRUE(takePrints(master) == printedAlone(page));
     EXPECT_EQ(master.end(SIGTERM), 0);
     EXPECT_EQ(node.end(SIGTERM), 0);
@@ -592,10 +614,10 @@ TEST(Cluster, aFrozenNodeLosesItsJob)
     const SHORTPAUSES pauses(100);
     INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
     master.useTestClock();
-    switchOn(node);
+    switchOnHeld(node);
     master.start();
     print(master, longDocument(3));
-    worksOnAJob(node);
+    ASSERT_TRUE(logs(master, "sent to node node"));
     ::kill(node.process(), SIGSTOP);
     change<TYPE_SYSTEMSETTINGS>(master,
                                 [](SYSTEMSETTINGS& settings) { settings.image_slots = settings.render_slots = 2; });
@@ -618,13 +640,7 @@ TEST(Cluster, aNodeThatAnswersButDoesNotWorkLosesItsJobAndASlowOneKeepsIt)
         INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
         master.useTestClock();
         std::ofstream(master.root / "etc/kx.conf", std::ios::app) << "ghostscript_time_limit = 20\n";
-        fs::create_directory(node.root / "programs");
-        std::ofstream(node.root / "programs/gs") << "#!/bin/sh\n" << c.before_drawing << "\nexec /usr/bin/gs \"$@\"\n";
-        fs::permissions(node.root / "programs/gs", fs::perms::owner_all);
-        const std::string programs = std::getenv("PATH");
-        ::setenv("PATH", ((node.root / "programs").string() + ':' + programs).c_str(), 1);
-        switchOn(node);
-        ::setenv("PATH", programs.c_str(), 1);
+        switchOnWith(node, c.before_drawing);
         master.start();
         print(master, document({magenta_bar}));
         ASSERT_TRUE(logs(master, "sent to node node"));
@@ -640,11 +656,12 @@ TEST(Cluster, whatANodeHasMadeWaitsForRoomOnTheServer)
     INSTALLATION node({}, "ovslave"), master(itemsWith({{node.port}}));
     const SMALLDISK disk(master.root / "raster", "40m");
     if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
-    switchOn(node);
+    switchOnHeld(node);
     master.start();
     print(master, longDocument(3));
-    worksOnAJob(node);
+    ASSERT_TRUE(logs(master, "sent to node node"));
     disk.fill();
+    letDraw(node);
     EXPECT_TRUE(waitUntil([&] {
         return std::ranges::any_of(jobsIn(master, QUEUE_IMAGE),
                                    [](const KXJOB& job) { return job.waits_for == "no room on the disk"; });
@@ -659,12 +676,13 @@ TEST(Cluster, pagesWaitForRoomOnTheOnlyNode)
     master.useTestClock();
     const SMALLDISK disk(workDirectory(node, "raster"), "300m");
     if (!disk.mounted) GTEST_SKIP() << "no right to mount a disk";
-    switchOn(node);
+    switchOnHeld(node);
     const SHORTPAUSES pauses(quarter_of_a_second);
     master.start();
     print(master, longDocument(3));
-    worksOnAJob(node);
+    ASSERT_TRUE(logs(master, "sent to node node"));
     disk.fill();
+    letDraw(node);
     const auto tellsWhy = [&] {
         return std::ranges::any_of(jobsIn(master, QUEUE_IMAGE), [](const KXJOB& job) {
             return job.waits_for.starts_with("no room on the disk of node");
