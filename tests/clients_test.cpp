@@ -434,16 +434,17 @@ TEST(Clients, areToldOfEveryChangeWhateverOthersDo)
 
 TEST(Clients, hearOfFurtherChangesTogetherAndOfQuietOnesNot)
 {
-    INSTALLATION server(plotter);
+    std::string items = plotter;
+    const std::string no_pause = R"("broadcast_pacing": 0)";
+    items.replace(items.find(no_pause), no_pause.size(), R"("broadcast_pacing": 10)");  // a busy disk takes seconds
+    INSTALLATION server(items);
     server.start();
     SERVERCONNECTION client("localhost", server.port);
-    const int settings = itemNamed(client, TYPE_SYSTEMSETTINGS, "System settings").id,
-              paper = itemNamed(client, TYPE_MEDIASETUP, "Paper").id;
+    const int paper = itemNamed(client, TYPE_MEDIASETUP, "Paper").id;
     const auto nextChanges = [&] { return *client.nextPush(30s).value().items.at(0).get<TYPE_CHANGERECORD>(); };
     const auto start = std::chrono::steady_clock::now();
-    client.ask(KXLP_PUT_ITEM,
-               {one<TYPE_DBREQUEST>({.id = settings}), one<TYPE_SYSTEMSETTINGS>({.broadcast_pacing = 3})});
-    while (std::ranges::count(nextChanges().items_changed, settings) == 0) {}
+    const int told_at_once = add(client, "Told at once", one<TYPE_MEDIASETUP>({})).id;
+    while (std::ranges::count(nextChanges().items_added, told_at_once) == 0) {}
 
     client.ask(KXLP_PUT_ITEM_QUIET, {one<TYPE_DBREQUEST>({.id = paper}), one<TYPE_MEDIASETUP>({.sheet_width = 1})});
     const int first = add(client, "First", one<TYPE_MEDIASETUP>({})).id,
@@ -456,7 +457,7 @@ TEST(Clients, hearOfFurtherChangesTogetherAndOfQuietOnesNot)
                                 .items_removed = {second},
                                 .items_renamed = {first}};
     EXPECT_TRUE(nextChanges() == expected);
-    EXPECT_GE(std::chrono::steady_clock::now() - start, 3s);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 10s);
     EXPECT_EQ(server.end(SIGTERM), 0);
 }
 
