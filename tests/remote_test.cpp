@@ -100,17 +100,17 @@ TEST_F(Remote, fetchesEachFileOnceAndNoneFromAHostilePath)
 
 TEST_F(Remote, aConnectionThatDropsIsTriedAgain)
 {
-    const std::string document(600000, 'x');  // takes three seconds
-    offer("large.plt", document);
+    offer("large.plt", std::string(20'000'000, 'x'));  // takes a hundred seconds
     addSource(ftp.address);
     ASSERT_TRUE(waitUntil([&] { return commands("RETR large.plt") == 1; })) << shop.log();
     const std::string log = contentOf(ftp.log);
     const std::size_t process = log.rfind("[pid ", log.find("\"RETR large.plt")) + 5;
+    offer("large.plt", "small now");  // the next try would take as long
     ASSERT_EQ(::kill(std::stoi(log.substr(process)), SIGKILL), 0) << "the process of that session";
 
     std::map<std::string, KXJOB> jobs = settled(1);
     ASSERT_EQ(jobs["large.plt"].queue, QUEUE_AUTODETECT) << shop.log();
-    EXPECT_TRUE(shop.documentOf(jobs["large.plt"]) == document);
+    EXPECT_EQ(shop.documentOf(jobs["large.plt"]), "small now");
     EXPECT_EQ(commands("RETR large.plt"), 2u);
 }
 
