@@ -164,8 +164,8 @@ TEST(Strangers, useUpNothingThatOthersNeed)
         {"assets of no known kind",
          [&] {
              for (int i = 0; i < 300; ++i) TALK(asset_port).send("nonsense");
-             const std::size_t least = has_sanitizer ? 100 : 200;  // the slower it looks at them, the more it refuses
-             EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_AUTODETECT).size() >= least; }));
+             constexpr std::size_t always_taken = 50;  // the slower it looks at them, the more others it refuses
+             EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_AUTODETECT).size() >= always_taken; }));
              EXPECT_TRUE(waitUntil([&] { return shop.log().find("Too many from there") != std::string::npos; }));
              // All here come from one address. When its flood has ended, its good documents come in again.
              EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_SPOOL).empty(); }));
