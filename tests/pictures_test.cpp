@@ -52,7 +52,6 @@ std::string pageOfWideTiles(unsigned tile_height, unsigned planes)
 TEST(Pictures, thatTakeAllMemoryEndTheirJobsAlone)
 {
     if (has_sanitizer) GTEST_SKIP() << "there is no limit of memory";
-    constexpr std::chrono::seconds patience(30);
     SHOP shop(SETTING_NO_ASSET_DROP, [](SHOP& made) {
         std::ofstream(made.root / "etc/kx.conf", std::ios::app) << "ghostscript_memory_limit = 1000\n";
     });
@@ -90,11 +89,11 @@ TEST(Pictures, thatTakeAllMemoryEndTheirJobsAlone)
         const auto start = std::chrono::steady_clock::now();
         shop.submit(c.logo ? name : "Model", name, c.logo ? page : file);
         shop.submit("Model", "of somebody else", page);
-        EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_DONE).size() == printed + 1; }, patience)) << c.what;
+        EXPECT_TRUE(waitUntil([&] { return shop.ids(QUEUE_DONE).size() == printed + 1; })) << c.what;
         std::printf("%s: %.1f s, %ld MB\n", c.what,
                     std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(),
                     peakMegabytes(shop));
-        EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), c.message) > said; }, patience)) << c.what;
+        EXPECT_TRUE(waitUntil([&] { return countOf(shop.log(), c.message) > said; })) << c.what;
         EXPECT_LT(peakMegabytes(shop), 400) << c.what;
     }
     EXPECT_EQ(shop.end(SIGTERM), 0);
