@@ -598,13 +598,12 @@ TEST_F(Road, pagesWaitForADriveThatComesLaterThanTheServer)
     ASSERT_TRUE(reaches(page, QUEUE_PRINT, JOBSTATUS_WAITING));
     EXPECT_EQ(server.end(SIGKILL), 128 + SIGKILL);
 
-    const fs::path drive = server.root / "drive", away = server.root / "away";
+    const fs::path drive = server.root / "drive", away = server.root / "away", mounted = server.root / "mounted";
     fs::rename(drive, away);
-    fs::create_symlink("nowhere", drive);  // else root could make the folders there
+    fs::create_symlink(mounted, drive);  // else root could make the folders there
     std::future<void> started = std::async(std::launch::async, [&] { start(); });
     EXPECT_TRUE(logs("The start goes on when it is there"));
-    fs::remove(drive);
-    fs::rename(away, drive);
+    fs::rename(away, mounted);
     started.get();
     EXPECT_EQ(job(page).queue, QUEUE_PRINT);
     EXPECT_EQ(server.client("switch Local on"), "");
