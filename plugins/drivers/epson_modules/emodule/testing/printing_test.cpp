@@ -3,11 +3,17 @@
 #include "plugins/drivers/epson_modules/emodule/common/driver.h"
 #include "plugins/drivers/epson_modules/emodule/common/modules.h"
 #include "plugins/drivers/epson_modules/emodule/testing/fixture.h"
+#include "tests/support/installation.h"
+#include "tests/support/peers.h"
 #include "tests/support/scripted_printer.h"
 #include "tests/support/standins.h"
 
+#include "kxlib/files/unique_fd.h"
+
+#include <fcntl.h>
 #include <future>
 #include <sstream>
+#include <sys/file.h>
 #include <thread>
 
 namespace fs = std::filesystem;
@@ -324,10 +330,20 @@ TEST_F(EmodulePrinting, calibrationDataAreFetchedWhole)
     };
     kit.set("emodule", R"({"play": [{"call": "GetCalibData", "result": 7}]})");
     EXPECT_EQ(fetch("10.0.0.7"), -1);
-    kit.set("emodule", R"({"play": [{"call": "GetCalibData", "delay_ms": 100}]})");
-    auto beside = std::async(std::launch::async, fetch, "10.0.0.7");
-    EXPECT_EQ(fetch("10.0.0.7"), 0);
-    EXPECT_EQ(beside.get(), 0);
+    kit.set("emodule");
+    {
+        // The folder is locked until two processes wait for it.
+        const fs::path data = fs::canonical(saved / "10.0.0.7");
+        const UniqueFd lock(::open(data.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        ASSERT_EQ(::flock(lock.get(), LOCK_EX), 0);
+        auto one = std::async(std::launch::async, fetch, "10.0.0.7"),
+             other = std::async(std::launch::async, fetch, "10.0.0.7");
+        const std::string count_users = "find /proc/[0-9]*/fd -lname " + KXShellWord(data) + " 2>/dev/null | wc -l";
+        EXPECT_TRUE(waitUntil([&] { return shell(count_users).output == "3\n"; }));
+        ::flock(lock.get(), LOCK_UN);
+        EXPECT_EQ(one.get(), 0);
+        EXPECT_EQ(other.get(), 0);
+    }
     EXPECT_EQ(callNames(), "GetCalibData");
     EXPECT_EQ(contentOf(saved / "10.0.0.7/calibration.txt"), "10.0.0.7\n");
     EXPECT_EQ(fetch("../away"), -1);
