@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -73,6 +74,7 @@ protected:
         void* const handle = filter.bind<decltype(InputFilterOpen)>("InputFilterOpen")(job, pagesetup, nullptr, object,
                                                                                        x_resolution, y_resolution);
         if (!handle) return -3;
+        if (when_open) when_open();
         int result = 0;
         for (;;) {
             DRAWN drawn;
@@ -101,5 +103,6 @@ protected:
     KXJOB job;
     PAGESETUP pagesetup;
     ABORTFLAG abort{0};
+    std::function<void()> when_open;  // runs before the first page is asked for
     const std::string file = "filter." + std::to_string(getpid());
 };

@@ -748,15 +748,18 @@ TEST_F(ImageFilter, printsLineArtInBlackInkAlone)
 // Whoever cancels a job doesn't wait for its decoder.
 TEST_F(ImageFilter, stopsInTheMiddleOfAPicture)
 {
-    std::thread canceller([this] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
-        KXAbort(abort);
-    });
-    const auto start = std::chrono::steady_clock::now();
+    std::chrono::steady_clock::time_point cancelled;
+    std::jthread canceller;
+    when_open = [&] {
+        canceller = std::jthread([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+            cancelled = std::chrono::steady_clock::now();
+            KXAbort(abort);
+        });
+    };
     std::vector<DRAWN> pages;
     EXPECT_EQ(draw(emptyProgressiveJpeg(60000, 72), pages), -1);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
-    canceller.join();
+    EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::seconds(2));
 }
 
 // The process that decoded it waits for the next one. What the server deletes meanwhile gives its room back at once.
