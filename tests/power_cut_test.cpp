@@ -151,7 +151,7 @@ TEST_F(PowerCut, losesNoDocumentThatWasAccepted)
         std::size_t found = 0;
         for (const KXJOB& job : shop.jobs(QUEUE_PRINT, ++handed_in)) found += shop.documentOf(job) == document;
         EXPECT_EQ(found, 1u) << c.way << '\n' << shop.log();
-        EXPECT_TRUE(fs::is_empty(shop.root / far_folder)) << "it would be printed again";
+        EXPECT_TRUE(takenFrom(far_folder)) << "it would be printed again";
     }
     EXPECT_EQ(shop.jobs(QUEUE_PRINT).size(), handed_in) << "none is there twice";
 
